@@ -53,6 +53,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   TOO_LARGE_TO_EDIT: 'common.failure.tooLarge',
   TOO_LARGE_TO_SHOW: 'common.failure.tooLargeToShow',
   TOO_MANY_PAGES: 'common.failure.tooManyPages',
+  TOO_MANY_SHAPES: 'common.failure.tooManyShapes',
   WRITE_PROTECTED: 'common.failure.writeProtected',
 };
 

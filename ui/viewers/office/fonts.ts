@@ -101,11 +101,7 @@ const OTHER_EAST_ASIAN_FONT =
   /pingfang|heiti|songti|kaiti|fangsong|yahei|dengxian|simhei|simsun|黑体|宋体|楷体|仿宋|等线|微软雅黑|noto\s+(?:sans|serif)\s+cjk|source\s+han|arial\s+unicode/i;
 const EAST_ASIAN_FONTS = [JAPANESE_FONT, KOREAN_FONT, TRADITIONAL_FONT, OTHER_EAST_ASIAN_FONT];
 
-/**
- * Text in Chinese, Japanese or Korean under a family without such letters gets one of its language behind it.
- *
- * @public for presentations
- */
+/** Text in Chinese, Japanese or Korean under a family without such letters gets one of its language behind it. */
 export function applyOfficeCjkFontFallbacks(root: HTMLElement | SVGElement): void {
   const selector = '[style], [font-family]';
   const elements = root.querySelectorAll<HTMLElement | SVGElement>(selector);

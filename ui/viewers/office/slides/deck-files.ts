@@ -51,14 +51,13 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
     const [place] = PLACES.find(([, pattern]) => pattern.test(name)) ?? [];
     if (place) sorted[place].set(name, disarmColours(text));
   }
+  const readText = (name: string): string => disarmColours(texts.get(name) ?? '');
   return {
     ...sorted,
     contentTypes: '',
-    presentation: texts.get('ppt/presentation.xml') ?? '',
-    presentationRels: texts.get('ppt/_rels/presentation.xml.rels') ?? '',
-    ...(texts.has('ppt/tableStyles.xml') && {
-      tableStyles: disarmColours(texts.get('ppt/tableStyles.xml')!),
-    }),
+    presentation: readText('ppt/presentation.xml'),
+    presentationRels: readText('ppt/_rels/presentation.xml.rels'),
+    tableStyles: readText('ppt/tableStyles.xml'),
   };
 }
 

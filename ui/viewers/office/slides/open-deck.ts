@@ -1,8 +1,9 @@
 import { buildPresentation, renderSlide, type PresentationData } from '@aiden0z/pptx-renderer';
+import { codedError } from '#shared/coded-error.ts';
+import { applyOfficeCjkFontFallbacks } from '../fonts.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
 import { readDeckFiles } from './deck-files.ts';
-import { applyOfficeCjkFontFallbacks } from './east-asian-fonts.ts';
 
 /** An open presentation. Its slides are drawn in their own size, and whoever shows one scales it. */
 export interface Deck {
@@ -27,6 +28,9 @@ export interface DrawnSlide {
   readonly dispose: () => void;
 }
 
+/** About 15,000 shapes. The window stands still while they are drawn. */
+const MAX_PART_LENGTH = 4 * 1024 ** 2;
+
 export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
   const mediaUrlCache = new Map<string, string>();
   const files = await readDeckFiles(checked, mediaUrlCache);
@@ -39,6 +43,11 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
     height,
     slideCount: slides.length,
     drawSlide(index, links) {
+      const layout = presentation.slideToLayout.get(index) ?? '';
+      const parts = [slides[index]!.slidePath, layout, presentation.layoutToMaster.get(layout)];
+      if (parts.some((name = '') => (checked.texts.get(name)?.length ?? 0) > MAX_PART_LENGTH)) {
+        throw codedError('TOO_MANY_SHAPES', 'The slide has too many shapes.');
+      }
       const slide = renderSlide(presentation, slides[index]!, {
         mediaUrlCache,
         pdfjs: false,

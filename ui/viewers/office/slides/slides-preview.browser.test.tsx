@@ -1,0 +1,113 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { makePictureShape, makePresentation, makeTextShape } from '../../../fixtures/presentation.ts';
+import { render } from '../../../fixtures/render.tsx';
+import { loadOfficePreview, type CheckedPresentation } from '../load-preview.ts';
+import '../office-viewer.css';
+import { PptxPresentationPreview } from './slides-preview.tsx';
+
+/** Takes the way of a file: it is fetched and checked. */
+async function load(bytes: ArrayBuffer): Promise<CheckedPresentation> {
+  const fileUrl = URL.createObjectURL(new Blob([bytes]));
+  onTestFinished(() => URL.revokeObjectURL(fileUrl));
+  const result = await loadOfficePreview({
+    path: '/plans.pptx',
+    name: 'plans.pptx',
+    extension: 'pptx',
+    fileUrl,
+    maxSourceBytes: 10_000_000,
+    convert: null,
+    locale: 'en',
+    signal: new AbortController().signal,
+  });
+  if (result.kind !== 'presentation') throw new Error(JSON.stringify(result));
+  return result;
+}
+
+async function show(bytes: ArrayBuffer) {
+  const openExternalUrl = vi.fn<(href: string) => void>();
+  const view = (presentation: CheckedPresentation) => (
+    <div style={{ display: 'flex', flexDirection: 'column', width: 900, height: 500 }}>
+      <PptxPresentationPreview
+        presentation={presentation}
+        openExternalUrl={openExternalUrl}
+        unavailable={(message) => <p role="alert">{message}</p>}
+      />
+    </div>
+  );
+  const draw = render(view(await load(bytes)));
+  const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+  const showsSlide = (text: string) =>
+    vi.waitFor(() => expect(find('.office-slide').innerText.trim()).toBe(text));
+  return {
+    openExternalUrl,
+    find,
+    showsSlide,
+    save: async (next: ArrayBuffer) => draw(view(await load(next))),
+  };
+}
+
+const text = (words: string) => ({ shapes: makeTextShape(words) });
+
+test('slides fill their place, keys and swipes lead through them, and a newer file shows the same one', async () => {
+  const { find, showsSlide, save } = await show(
+    await makePresentation([text('One'), text('Two'), text('Three')]),
+  );
+  await showsSlide('One');
+  const [slide, room] = ['.office-slide > *', '.office-slide-room'].map((each) =>
+    find(each).getBoundingClientRect(),
+  );
+  expect(slide!.width).toBeLessThanOrEqual(room!.width);
+  expect(slide!.width).toBeGreaterThan(room!.width - 1);
+  await vi.waitFor(() =>
+    expect(find('.office-slide-rail').innerText.replace(/\s+/g, ' ').trim()).toBe('1 One 2 Two 3 Three'),
+  );
+
+  find('.office-slide-stage').focus();
+  await userEvent.keyboard('{End}');
+  await showsSlide('Three');
+  find('.office-slide').dispatchEvent(new WheelEvent('wheel', { deltaY: -50, bubbles: true }));
+  await showsSlide('Two');
+  await save(await makePresentation([text('One'), text('Two, mended')]));
+  await showsSlide('Two, mended');
+});
+
+test('nothing outside is fetched, however it is hidden, and only links for people open', async () => {
+  const address = (name: string) => new URL(`/spy-${name}.png`, location.href).href;
+  const colour = `000), url(${address('colour')}), linear-gradient(#000`;
+  const { find, showsSlide, openExternalUrl } = await show(
+    await makePresentation([
+      {
+        background: `<p:bg><p:bgPr><a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="${colour}"/></a:gs><a:gs pos="100000"><a:srgbClr val="FFFFFF"/></a:gs></a:gsLst><a:lin ang="0"/></a:gradFill></p:bgPr></p:bg>`,
+        shapes: [
+          ...['picture', 'link'].map(makePictureShape),
+          ...['link', 'mail', 'secret', 'file'].map((id) => makeTextShape(id, id)),
+        ].join(''),
+        outside: {
+          picture: ['image', address('picture')],
+          link: ['hyperlink', address('link')],
+          mail: ['hyperlink', 'mailto:a@example.org'],
+          secret: ['hyperlink', 'https://name:word@example.org/'],
+          file: ['hyperlink', 'file:///etc/passwd'],
+        },
+      },
+      text('Next'),
+    ]),
+  );
+  await vi.waitFor(() => expect(find('.office-slide img')).not.toBeNull());
+  for (const run of document.querySelectorAll<HTMLElement>('.office-slide a, .office-slide span'))
+    run.click();
+  expect(openExternalUrl.mock.calls).toEqual([[address('link')], ['mailto:a@example.org']]);
+  find('.office-slide-stage').focus();
+  await userEvent.keyboard('{ArrowDown}');
+  await showsSlide('Next');
+  const requests = performance.getEntriesByType('resource').map(({ name }) => name);
+  expect(requests.filter((name) => name.includes('spy-'))).toEqual([]);
+});
+
+test('slides that cannot be drawn are shown as text', async () => {
+  const { find } = await show(await makePresentation([text('Only words')], { width: 0 }));
+  await vi.waitFor(() => expect(find('.office-slide-text')).not.toBeNull());
+  expect(find('.office-slide-text').innerText).toContain('Only words');
+  expect(find('[role="note"]').innerText).toContain('The slides have no size.');
+});
