@@ -198,6 +198,22 @@ test('a locked keyring costs no session, and does not hinder signing out', async
   expect(sessionFiles(folder)).toEqual([]);
 });
 
+test('whoever signs out while the keyring still asks is signed out', async () => {
+  const { folder } = await reopen();
+  const secrets = keyring();
+  const { promise: unlocked, resolve: unlock } = Promise.withResolvers<void>();
+  const decrypt = vi.fn(async (bytes: Uint8Array) => {
+    await unlocked;
+    return secrets.decrypt(bytes);
+  });
+  const life = startLife({ folder, secrets: { ...secrets, decrypt } });
+  const restored = life.restoreSession(null);
+  await vi.waitUntil(() => decrypt.mock.calls.length === 1);
+  await life.clearSession();
+  unlock();
+  expect([await restored, await life.status(), sessionFiles(folder)]).toEqual([null, 'signed-out', []]);
+});
+
 test('what is no session is set aside', async () => {
   const folder = makeTestFolder();
   writeFileSync(path.join(folder, 'desktop-cloud-session.json'), '{"refresh_token": "in the clear"}');

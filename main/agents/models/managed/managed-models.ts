@@ -91,9 +91,9 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
     };
   }
 
-  /** Whether somebody is signed in is known only when the keyring has answered. */
+  /** A keyring is asked once: whoever has refused to unlock it works with other models, or signs in. */
   async function start(): Promise<void> {
-    starting ??= account.readState().then(follow, () => void (starting = null));
+    starting ??= account.readState().then(follow, () => {});
     await starting;
   }
 
