@@ -33,8 +33,8 @@ class OfficePackageValidationError extends Error {
 }
 
 /**
- * The only way into a package: everything in it has been expanded once, and is as large as it says. Belongs into a
- * worker.
+ * The way into a package for whoever also hands it to others: everything in it has been expanded once, and is as large as
+ * it says. Belongs into a worker.
  */
 export async function openOfficePackage(
   archive: Uint8Array<ArrayBuffer>,
@@ -62,6 +62,19 @@ export async function openOfficePackage(
     }
     if (decoder) kept.set(entry.name, text + decoder.decode());
   }
+  return createReader(archive, entries);
+}
+
+/** For whoever reads it only here: each file is checked while it is expanded. */
+export function openOfficePackageToRead(
+  archive: Uint8Array<ArrayBuffer>,
+  limits: ZipLimits,
+  kind: OfficePackageKind,
+): OfficePackage {
+  return createReader(archive, preflightOfficePackage(archive, kind, limits));
+}
+
+function createReader(archive: Uint8Array<ArrayBuffer>, entries: readonly ZipEntry[]): OfficePackage {
   const files = new Map(entries.filter(({ isFolder }) => !isFolder).map((entry) => [entry.name, entry]));
   async function* readPieces(name: string): AsyncGenerator<string> {
     const entry = files.get(name);

@@ -1,6 +1,6 @@
 import type { SpreadsheetCellAddress } from './workbook-model.ts';
 
-const MAX_EXCEL_ROWS = 1_048_576;
+export const MAX_EXCEL_ROWS = 1_048_576;
 export const MAX_EXCEL_COLUMNS = 16_384;
 
 export interface CellRange {

@@ -6,7 +6,7 @@ interface XmlHandlers {
   /** Names come without their prefix, those of attributes with it. */
   readonly open?: (name: string, attributes: XmlAttributes, parents: readonly string[]) => void;
   readonly close?: (name: string, parents: readonly string[]) => void;
-  readonly text?: (text: string) => void;
+  readonly text?: (text: string, parents: readonly string[]) => void;
 }
 
 const MAX_DEPTH = 256;
@@ -27,8 +27,8 @@ export function createXmlReader({ open, close, text }: XmlHandlers): XmlReader {
     throw error;
   });
   if (text) {
-    parser.on('text', text);
-    parser.on('cdata', text);
+    parser.on('text', (found) => text(found, parents));
+    parser.on('cdata', (found) => text(found, parents));
   }
   parser.on('opentag', ({ name, attributes }) => {
     if (parents.length === MAX_DEPTH) {

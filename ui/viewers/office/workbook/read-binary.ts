@@ -1,19 +1,22 @@
 import { read, utils, type CellObject, type WorkBook, type WorkSheet } from '@e965/xlsx';
-import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
+import { readBinaryViews } from './binary-views.ts';
 import { readRgb } from './read-look.ts';
 import {
+  createRangeFinder,
   DEFAULT_VIEW,
+  passwordNeeded,
   type SourceCell,
   type SourceRow,
   type SourceSheet,
   type SourceWorkbook,
 } from './source-workbook.ts';
-import { MAX_SPREADSHEET_ROWS, type SpreadsheetCellStyle } from './workbook-model.ts';
+import { MAX_SPREADSHEET_ROWS, type SpreadsheetCellStyle, type SpreadsheetView } from './workbook-model.ts';
 
 /** Workbooks from before 2007, binary ones, and whatever else has been saved under their names. */
 export function readBinaryWorkbook(bytes: Uint8Array): SourceWorkbook {
   const { SheetNames, Sheets, Workbook } = parse(bytes);
+  const views = isCompoundFile(bytes) ? readBinaryViews(bytes) : [];
   const styles: SpreadsheetCellStyle[] = [{}];
   const known = new Map<string, number>();
   /** Of the look, nothing but the colour behind a cell is told. */
@@ -31,7 +34,7 @@ export function readBinaryWorkbook(bytes: Uint8Array): SourceWorkbook {
     sheets: SheetNames.map((name, index) => ({
       name,
       isHidden: (Workbook?.Sheets?.[index]?.Hidden ?? 0) !== 0,
-      read: async () => convertSheet(Sheets[name] ?? {}, findStyle),
+      read: async () => convertSheet(Sheets[name] ?? {}, views[index] ?? DEFAULT_VIEW, findStyle),
     })),
   };
 }
@@ -48,13 +51,26 @@ function parse(bytes: Uint8Array): WorkBook {
     });
   } catch (error) {
     if (!/password|encrypt/i.test(describeError(error))) throw error;
-    throw codedError('WORKBOOK_PASSWORD', 'The workbook is protected with a password.');
+    throw passwordNeeded();
   }
 }
 
-function convertSheet(sheet: WorkSheet, findStyle: (cell: CellObject) => number): SourceSheet {
+function isCompoundFile(bytes: Uint8Array): boolean {
+  return [0xd0, 0xcf, 0x11, 0xe0].every((byte, index) => bytes[index] === byte);
+}
+
+function convertSheet(
+  sheet: WorkSheet,
+  view: SpreadsheetView,
+  findStyle: (cell: CellObject) => number,
+): SourceSheet {
   const reference: string | undefined = sheet['!fullref'] ?? sheet['!ref'];
-  const range = reference === undefined ? null : utils.decode_range(reference);
+  const used = createRangeFinder();
+  if (reference !== undefined) {
+    const { s, e } = utils.decode_range(reference);
+    used.add(s.r, s.c);
+    used.add(e.r, e.c);
+  }
   const rowInfos = sheet['!rows'] ?? [];
   const rows = new Map<number, SourceRow>();
   const data: readonly (readonly CellObject[] | undefined)[] = sheet['!data'] ?? [];
@@ -66,7 +82,7 @@ function convertSheet(sheet: WorkSheet, findStyle: (cell: CellObject) => number)
   }
   const toAddress = ({ r, c }: { r: number; c: number }) => ({ rowIndex: r, columnIndex: c });
   return {
-    ...DEFAULT_VIEW,
+    ...view,
     rows,
     // A width in letters is what the file has; the one in pixels is guessed.
     columns: (sheet['!cols'] ?? []).flatMap((column, index) => {
@@ -74,7 +90,7 @@ function convertSheet(sheet: WorkSheet, findStyle: (cell: CellObject) => number)
       return { first: index, last: index, isHidden: hidden, width: width ? width * 7 : (wpx ?? null) };
     }),
     merges: (sheet['!merges'] ?? []).map(({ s, e }) => ({ start: toAddress(s), end: toAddress(e) })),
-    range: range && { start: toAddress(range.s), end: toAddress(range.e) },
+    range: used.get(),
     hiddenRowCount: rowInfos.filter((row) => row?.hidden).length,
   };
 }

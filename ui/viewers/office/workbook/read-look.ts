@@ -181,14 +181,14 @@ function createFontStyle(font: RawFont, resolve: Resolve): SpreadsheetCellStyle 
 }
 
 /** What is left can stand in a style sheet. */
-function cleanFontFamily(name: string): string {
+export function cleanFontFamily(name: string): string {
   return name
     .replace(/[^\p{L}\p{N} ._+-]/gu, '')
     .trim()
     .slice(0, 80);
 }
 
-function toFontPixels(points: number): number {
+export function toFontPixels(points: number): number {
   return Math.round((clamp(points, 7, 72) * 40) / 3) / 10;
 }
 

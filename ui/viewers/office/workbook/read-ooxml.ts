@@ -9,6 +9,7 @@ import {
 } from './cell-reference.ts';
 import { createXmlReader, parseXml, type XmlAttributes } from './parse-xml.ts';
 import { clamp, readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
+import { skipRows } from './skip-rows.ts';
 import {
   createRangeFinder,
   DEFAULT_VIEW,
@@ -142,15 +143,21 @@ async function readSheet(
   let cell: OpenCell | null = null;
   let target: 'value' | 'formula' | null = null;
 
-  const isHidden = (column: number) =>
-    columns.some((range) => range.isHidden && range.first <= column && column <= range.last);
+  const hiddenColumns = new Set<number>();
+
+  const isPastEnd = () => firstRow >= 0 && rowIndex >= firstRow + MAX_SPREADSHEET_ROWS;
+
+  function addColumns(range: SourceColumns): void {
+    columns.push(range);
+    for (let index = range.first; range.isHidden && index <= range.last; index += 1) hiddenColumns.add(index);
+  }
 
   function openRow(attributes: XmlAttributes): void {
     rowIndex = attributes['r'] === undefined ? rowIndex + 1 : readCount(attributes['r']) - 1;
     [columnIndex, visibleCells, row] = [-1, 0, null];
     const isHiddenRow = readFlag(attributes['hidden'], false);
     if (isHiddenRow) hiddenRows.push(rowIndex);
-    if (firstRow >= 0 && rowIndex >= firstRow + MAX_SPREADSHEET_ROWS) return;
+    if (isPastEnd()) return;
     const points = readNumber(attributes['ht']);
     row = { isHidden: isHiddenRow, height: points === null ? null : (points * 4) / 3, cells: new Map() };
     rows.set(rowIndex, row);
@@ -161,7 +168,7 @@ async function readSheet(
     used.add(rowIndex, columnIndex);
     if (firstRow < 0) firstRow = rowIndex;
     if (!row || visibleCells === MAX_SPREADSHEET_COLUMNS) return;
-    if (!isHidden(columnIndex)) visibleCells += 1;
+    if (!hiddenColumns.has(columnIndex)) visibleCells += 1;
     cell = {
       rowIndex,
       columnIndex,
@@ -199,7 +206,10 @@ async function readSheet(
     return shiftFormula(origin.formula, closed.rowIndex - top, closed.columnIndex - left);
   }
 
-  await parseXml(opened.readPieces(part), {
+  const pieces = skipRows(opened.readPieces(part), isPastEnd, (number) => {
+    rowIndex = number === undefined ? rowIndex + 1 : Number(number) - 1;
+  });
+  await parseXml(pieces, {
     open(name, attributes, parents) {
       switch (name) {
         case 'sheetView':
@@ -214,7 +224,7 @@ async function readSheet(
           }
           break;
         case 'col':
-          columns.push(readColumns(attributes));
+          addColumns(readColumns(attributes));
           break;
         case 'row':
           openRow(attributes);
@@ -257,6 +267,7 @@ async function readSheet(
     // oxlint-disable-next-line no-await-in-loop -- most are there already
     cells.set(column, { ...cells.get(column)!, value: await getString(index) });
   }
+  if (isPastEnd()) used.add(rowIndex, used.get()!.start.columnIndex);
   const range = used.get();
   return {
     ...DEFAULT_VIEW,

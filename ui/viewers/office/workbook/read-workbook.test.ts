@@ -1,6 +1,8 @@
-import { utils, write, type BookType } from '@e965/xlsx';
+import { CFB, utils, write, type BookType } from '@e965/xlsx';
+import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { packWorkbook } from '../../../fixtures/workbook.ts';
+import { readBinaryViews } from './binary-views.ts';
 import { parseSpreadsheetPreview } from './read-workbook.ts';
 
 const FORMATS = ['dd.mm.yyyy', '0.0 %', '#,##0.00 €', 'mmmm yyyy', '0 m²', 'General'];
@@ -73,23 +75,66 @@ test('what is hidden stays hidden, what is one cell stays one, and formulas read
 });
 
 test('of a long sheet the first rows are read, and the others counted', async () => {
-  const rows = Array.from({ length: 6000 }, (_, index) => `<row><c><v>${index}</v></c></row>`).join('');
-  const { sheets } = await read(await packWorkbook({ sheets: { Long: `<sheetData>${rows}</sheetData>` } }));
+  const rows = Array.from({ length: 60_000 }, (_, index) => `<row><c><v>${index}</v></c></row>`).join('');
+  const merge = '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>';
+  const sheet = `<sheetData>${rows}</sheetData>${merge}`;
+  const { sheets } = await read(await packWorkbook({ sheets: { Long: sheet } }));
   expect(sheets[0]!.rows).toHaveLength(5000);
-  expect(sheets[0]!.totalVisibleRows).toBe(6000);
+  expect(sheets[0]!.rows.at(-1)!.values[0]).toBe('4999');
+  expect(sheets[0]!.totalVisibleRows).toBe(60_000);
+  expect(sheets[0]!.merges).toHaveLength(1);
 });
 
-test.each<BookType>(['biff8', 'xlsb', 'xlml'])('a workbook of the kind %s opens too', async (bookType) => {
-  const book = utils.book_new();
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['Plant', 2.5]]), 'Garden & <b>');
-  utils.book_append_sheet(book, utils.aoa_to_sheet([[1]]), 'Secret');
-  book.Workbook = { Sheets: [{}, { Hidden: 1 }] };
-  const { sheets } = await read(write(book, { bookType, type: 'array' }));
-  expect(sheets[0]).toMatchObject({ name: 'Garden & <b>', rows: [{ values: ['Plant', '2.5'] }] });
-});
+test.each<BookType>(['biff8', 'xlsb', 'ods', 'xlml'])(
+  'a workbook of the kind %s opens too',
+  async (bookType) => {
+    const book = utils.book_new();
+    utils.book_append_sheet(book, utils.aoa_to_sheet([['Plant', 2.5]]), 'Garden & <b>');
+    utils.book_append_sheet(book, utils.aoa_to_sheet([[1]]), 'Secret');
+    book.Workbook = { Sheets: [{}, { Hidden: 1 }] };
+    const { sheets } = await read(write(book, { bookType, type: 'array' }));
+    expect(sheets[0]).toMatchObject({ name: 'Garden & <b>', rows: [{ values: ['Plant', '2.5'] }] });
+  },
+);
 
 test('a package that would grow without end is refused by what it says of itself', async () => {
   const blanks = ' '.repeat(17_000_000);
   const bomb = await packWorkbook({ sheets: { One: `<sheetData>${blanks}</sheetData>` } });
   await expect(read(bomb)).rejects.toThrow('compression ratio');
+});
+
+test('a workbook with a password is told from a damaged one', async () => {
+  const container = CFB.utils.cfb_new();
+  CFB.utils.cfb_add(container, '/EncryptionInfo', new Uint8Array([3, 0, 3, 0, 0, 0, 0, 0]));
+  CFB.utils.cfb_add(container, '/EncryptedPackage', new Uint8Array(5000));
+  const open = new JSZip().file('mimetype', 'x').file('content.xml', '?');
+  open.file('META-INF/manifest.xml', '<manifest:encryption-data/>');
+  const files = [
+    Uint8Array.from(CFB.write(container) as number[]).buffer,
+    await open.generateAsync({ type: 'arraybuffer' }),
+    await new JSZip()
+      .file('mimetype', 'x')
+      .file('encrypted-package', '?')
+      .generateAsync({ type: 'arraybuffer' }),
+  ];
+  for (const file of files) await expect(read(file)).rejects.toMatchObject({ code: 'WORKBOOK_PASSWORD' });
+});
+
+test('of a workbook from before 2007 the headings stay where they were', async () => {
+  const record = (kind: number, ...values: readonly number[]) => [kind, 2 * values.length, ...values];
+  const stream = [
+    record(0x0809, 0x0600, 5),
+    record(0x000a),
+    record(0x0809, 0x0600, 0x10),
+    record(0x023e, 0x00be & ~0x02),
+    record(0x0041, 1, 2),
+    record(0x00a0, 3, 2),
+    record(0x000a),
+  ];
+  const container = CFB.utils.cfb_new();
+  CFB.utils.cfb_add(container, '/Workbook', new Uint8Array(Uint16Array.from(stream.flat()).buffer));
+  const file = Uint8Array.from(CFB.write(container) as number[]);
+  expect(readBinaryViews(file)).toMatchObject([
+    { frozenColumns: 1, frozenRows: 2, displayScale: 1.5, showGridLines: false },
+  ]);
 });

@@ -1,10 +1,11 @@
 import { codeOf } from '#shared/coded-error.ts';
-import { openOfficePackage } from '../packages/office-package.ts';
+import { openOfficePackage, openOfficePackageToRead } from '../packages/office-package.ts';
 import { createCellFormatter, type CellFormatter } from './format-cell.ts';
 import { readBinaryWorkbook } from './read-binary.ts';
 import { clamp } from './read-look.ts';
+import { readOpenDocumentWorkbook } from './read-open-document.ts';
 import { readOoxmlWorkbook } from './read-ooxml.ts';
-import type { SourceCell, SourceSheet, SourceWorkbook } from './source-workbook.ts';
+import { passwordNeeded, type SourceCell, type SourceSheet, type SourceWorkbook } from './source-workbook.ts';
 import {
   MAX_SPREADSHEET_COLUMNS,
   MAX_SPREADSHEET_MATERIALIZED_CELLS,
@@ -24,6 +25,8 @@ import {
 
 const MIB = 1024 ** 2;
 const LIMITS = { maxEntryBytes: 64 * MIB, maxTotalBytes: 192 * MIB, maxWordStartTags: Infinity };
+/** The list of what is in a small package fits into so many at its end. */
+const DIRECTORY_BYTES = 1024;
 const UTF16_BYTES_PER_CODE_UNIT = 2;
 
 /** Reads as much of a workbook as the page can show. Belongs into a worker. */
@@ -62,12 +65,15 @@ async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkb
   const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
   if (!isPackage) return readBinaryWorkbook(bytes);
   try {
-    const workbook = await readOoxmlWorkbook(await openOfficePackage(bytes, LIMITS));
-    return workbook ?? readBinaryWorkbook(bytes);
+    const workbook = await readOoxmlWorkbook(openOfficePackageToRead(bytes, LIMITS, 'ooxml'));
+    if (workbook) return workbook;
   } catch (error) {
     if (codeOf(error) !== 'missing-office-entry') throw error;
+    const end = new TextDecoder('latin1').decode(bytes.subarray(-DIRECTORY_BYTES));
+    if (end.includes('encrypted-package')) throw passwordNeeded(); // nothing else is in it
+    return readOpenDocumentWorkbook(openOfficePackageToRead(bytes, LIMITS, 'opendocument'));
   }
-  await openOfficePackage(bytes, LIMITS, 'opendocument');
+  await openOfficePackage(bytes, LIMITS);
   return readBinaryWorkbook(bytes);
 }
 

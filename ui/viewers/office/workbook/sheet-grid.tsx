@@ -22,6 +22,7 @@ import {
   getSpreadsheetNavigationTarget,
   getSpreadsheetRenderRows,
   getSpreadsheetVisibleRowWindow,
+  type SpreadsheetRenderCell,
   type SpreadsheetRenderRow,
   type SpreadsheetRowWindow,
 } from './grid-model.ts';
@@ -36,6 +37,9 @@ const SPREADSHEET_COLUMN_HEADER_HEIGHT = 32;
 const SPREADSHEET_ROW_HEADER_WIDTH = 44;
 const SPREADSHEET_OVERSCAN_ROWS = 12;
 const PAGE_ROW_HEIGHT = 28;
+/** Of the window. */
+const MOST_FROZEN = 0.7;
+const CELL_PADDING = 3;
 const UNMEASURED_HEIGHT = 60 * PAGE_ROW_HEIGHT;
 
 interface SheetGridProps {
@@ -44,18 +48,19 @@ interface SheetGridProps {
 }
 
 /** One sheet, with the chosen cell above it and what is missing below. */
-export function SheetGrid({ workbook, sheet }: SheetGridProps): ReactNode {
+export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode {
   const { t, formatList, formatNumber } = useLocalization();
-  const { rows, columns, merges, displayScale: scale, rightToLeft } = sheet;
+  const { rows, columns, merges, displayScale: scale, rightToLeft } = whole;
   const scroller = useRef<HTMLDivElement>(null);
+  const rowOffsets = useMemo(() => createTabularOffsets(rows.map(({ height }) => height)), [rows]);
+  const columnOffsets = useMemo(() => createTabularOffsets(columns.map(({ width }) => width)), [columns]);
+  const sheet = useFittingSheet(scroller, whole, rowOffsets, columnOffsets);
   const [chosen, setChosen] = useState<SpreadsheetCellPosition | null>(null);
   const isThere = chosen && chosen.rowPosition < rows.length && chosen.columnPosition < columns.length;
   const selection = useMemo(
     () => (isThere ? chosen : findSpreadsheetCellPosition(sheet, sheet.initialSelection)),
     [isThere, chosen, sheet],
   );
-  const rowOffsets = useMemo(() => createTabularOffsets(rows.map(({ height }) => height)), [rows]);
-  const columnOffsets = useMemo(() => createTabularOffsets(columns.map(({ width }) => width)), [columns]);
   const styles = useMemo(() => workbook.styles.map(createSpreadsheetCellCssStyle), [workbook.styles]);
   const { startRow, endRow, topSpacerHeight, bottomSpacerHeight } = useRowWindow(scroller, sheet, rowOffsets);
   const frozenRows = useMemo(() => getSpreadsheetRenderRows(sheet, 0, sheet.frozenRows), [sheet]);
@@ -213,6 +218,40 @@ function findKey({ key, shiftKey }: KeyboardEvent, rightToLeft: boolean): string
   return { ArrowLeft: 'ArrowRight', ArrowRight: 'ArrowLeft' }[key] ?? key;
 }
 
+/** In a small window the frozen part would leave no room for the others, which nobody could read then. */
+function useFittingSheet(
+  scroller: RefObject<HTMLElement | null>,
+  sheet: SpreadsheetSheet,
+  rowOffsets: readonly number[],
+  columnOffsets: readonly number[],
+): SpreadsheetSheet {
+  const [fits, setFits] = useState({ rows: true, columns: true });
+  const { displayScale: scale, frozenRows, frozenColumns } = sheet;
+  const measure = useStableEventCallback((): void => {
+    const { clientWidth, clientHeight } = scroller.current!;
+    const isFine = (size: number, room: number) => room === 0 || size * scale <= MOST_FROZEN * room;
+    const next = {
+      rows: isFine(rowOffsets[frozenRows]!, clientHeight),
+      columns: isFine(columnOffsets[frozenColumns]!, clientWidth),
+    };
+    if (next.rows !== fits.rows || next.columns !== fits.columns) setFits(next);
+  });
+  useLayoutEffect(measure, [measure, sheet]);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(measure);
+    observer.observe(scroller.current!);
+    return () => observer.disconnect();
+  }, [scroller, measure]);
+  return useMemo(
+    () => ({
+      ...sheet,
+      frozenRows: fits.rows ? frozenRows : 0,
+      frozenColumns: fits.columns ? frozenColumns : 0,
+    }),
+    [sheet, fits, frozenRows, frozenColumns],
+  );
+}
+
 /** The rows that can be seen, and some around them. */
 function useRowWindow(
   scroller: RefObject<HTMLElement | null>,
@@ -317,25 +356,28 @@ const SheetRow = memo(
         <th scope="row" aria-colindex={1} data-selected={rowPosition === selection?.rowPosition || undefined}>
           {number}
         </th>
-        {cells.map(({ rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan }) => {
+        {cells.map((cell, index) => {
+          const { rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan } = cell;
+          const clip = findClip(cells, index, sheet, styles[styleId]!, columnOffsets);
           const frozen = freezeColumn(columnPosition, sheet, columnOffsets);
           const isSelected = ownRow === selection?.rowPosition && columnPosition === selection.columnPosition;
           return (
             <td
               key={columnPosition}
-              colSpan={colSpan}
-              rowSpan={rowSpan}
+              colSpan={colSpan > 1 ? colSpan : undefined}
+              rowSpan={rowSpan > 1 ? rowSpan : undefined}
               aria-colindex={columnPosition + 2}
               aria-selected={isSelected || undefined}
               data-cell-kind={kind}
               data-row-position={ownRow}
               data-column-position={columnPosition}
               data-selected={isSelected || undefined}
+              data-clipped={clip !== null || undefined}
               {...frozen}
               style={{ ...styles[styleId], ...frozen.style }}
               title={value || undefined}
             >
-              {value !== '' && <span dir="auto">{value}</span>}
+              {clip ? <span style={clip}>{value}</span> : value}
             </td>
           );
         })}
@@ -351,6 +393,48 @@ const SheetRow = memo(
     before.styles === after.styles &&
     before.number === after.number,
 );
+
+/** Of a letter, when a line has the height 1. */
+const LETTER_WIDTH = 0.6;
+const DIGIT_WIDTH = 0.53;
+/** Smaller ones can't be read. */
+const LEAST_SHARE = 0.5;
+const ORDINARY_FONT_SIZE = 14.7;
+
+/**
+ * For a text that may not fit into its cell: how far it may go on over empty ones beside it. Null where it surely fits, as
+ * nearly all do: cells without a box of their own are drawn twice as fast.
+ */
+function findClip(
+  cells: readonly SpreadsheetRenderCell[],
+  index: number,
+  { rows, rightToLeft }: SpreadsheetSheet,
+  { fontSize = ORDINARY_FONT_SIZE, whiteSpace, textAlign = 'left' }: CSSProperties,
+  columnOffsets: readonly number[],
+): CSSProperties | null {
+  const { rowPosition, columnPosition, colSpan, rowSpan, kind, value } = cells[index]!;
+  const getEnd = (cell: SpreadsheetRenderCell) => columnOffsets[cell.columnPosition + cell.colSpan]!;
+  const end = getEnd(cells[index]!);
+  const width = value.length * Number(fontSize) * (/[\u1100-\uffe6]/.test(value) ? 1 : LETTER_WIDTH);
+  const isHigh = value.includes('\n') || Number(fontSize) * 1.25 > rows[rowPosition]!.height;
+  const ownRoom = end - columnOffsets[columnPosition]! - 2 * CELL_PADDING;
+  const isLong = width > ownRoom;
+  if (value === '' || (!isLong && !isHigh)) return null;
+  // A number of which some digits are missing would be another one.
+  if (kind === 'number' || kind === 'date') {
+    const share = ownRoom / (value.length * DIGIT_WIDTH * Number(fontSize));
+    return share < 1 ? { fontSize: Number(fontSize) * Math.max(share, LEAST_SHARE) } : {};
+  }
+  const isPlain = kind === 'text' && whiteSpace === undefined && colSpan * rowSpan === 1;
+  const startsAtStart =
+    /[\u0590-\u08ff]/.test(value) === rightToLeft && textAlign === (rightToLeft ? 'right' : 'left');
+  if (!isPlain || !startsAtStart) return {};
+  let last = index;
+  while (cells[last + 1]?.value === '' && cells[last + 1]!.colSpan * cells[last + 1]!.rowSpan === 1)
+    last += 1;
+  const room = getEnd(cells[last]!) - end;
+  return room === 0 ? {} : { [rightToLeft ? 'left' : 'right']: -room };
+}
 
 function freezeColumn(position: number, sheet: SpreadsheetSheet, columnOffsets: readonly number[]) {
   if (position >= sheet.frozenColumns) return {};

@@ -1,4 +1,5 @@
-import type { CellRange } from './cell-reference.ts';
+import { codedError } from '#shared/coded-error.ts';
+import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import type { SpreadsheetCellStyle, SpreadsheetView } from './workbook-model.ts';
 
 /** What is found in a file, before it is made fit for the page. */
@@ -54,6 +55,11 @@ export interface SourceCell {
   readonly style: number;
 }
 
+/** The file can't be read without its password, which nobody is asked for. */
+export function passwordNeeded(): Error {
+  return codedError('WORKBOOK_PASSWORD', 'The workbook is protected with a password.');
+}
+
 export const DEFAULT_VIEW: SpreadsheetView = {
   showGridLines: true,
   rightToLeft: false,
@@ -63,7 +69,7 @@ export const DEFAULT_VIEW: SpreadsheetView = {
   initialSelection: null,
 };
 
-/** Grows around all cells that it is told of. */
+/** Grows around all cells that it is told of, but never beyond what a sheet can have. */
 export function createRangeFinder(): {
   readonly add: (rowIndex: number, columnIndex: number) => void;
   readonly get: () => CellRange | null;
@@ -79,6 +85,12 @@ export function createRangeFinder(): {
     get: () =>
       bottom < 0
         ? null
-        : { start: { rowIndex: top, columnIndex: left }, end: { rowIndex: bottom, columnIndex: right } },
+        : {
+            start: { rowIndex: top, columnIndex: left },
+            end: {
+              rowIndex: Math.min(bottom, MAX_EXCEL_ROWS - 1),
+              columnIndex: Math.min(right, MAX_EXCEL_COLUMNS - 1),
+            },
+          },
   };
 }

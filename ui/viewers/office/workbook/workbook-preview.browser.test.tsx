@@ -1,0 +1,90 @@
+import { utils, write } from '@e965/xlsx';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { editorTaskScheduler } from '../../../documents/tasks/editor-task-scheduler.ts';
+import { render } from '../../../fixtures/render.tsx';
+import { packWorkbook } from '../../../fixtures/workbook.ts';
+import '../../../kit/styles/index.css';
+import { parseSpreadsheetInWorker } from './parse-in-worker.ts';
+import { WorkbookPreview } from './workbook-preview.tsx';
+
+const VIEW = `<sheetViews><sheetView><pane xSplit="1" ySplit="2" state="frozen"/></sheetView></sheetViews>`;
+const STYLES = '<cellXfs><xf numFmtId="4"/></cellXfs>';
+
+async function pack(rows: number, sheets: Readonly<Record<string, string>> = {}): Promise<ArrayBuffer> {
+  const cells = Array.from({ length: rows }, (_, row) => {
+    const isHidden = row === 3 ? ' hidden="1"' : '';
+    return `<row${isHidden}>${'ABCDEFGH'.replace(/./g, (column) => `<c r="${column}${row + 1}"><v>${row * 1000}.5</v></c>`)}</row>`;
+  });
+  const numbers = `${VIEW}<sheetData>${cells.join('')}</sheetData>`;
+  return packWorkbook({
+    hidden: ['Secret'],
+    styles: STYLES,
+    sheets: { ...sheets, Secret: '', Numbers: numbers },
+  });
+}
+
+const read = async (bytes: ArrayBuffer) =>
+  parseSpreadsheetInWorker(bytes, 'de', new AbortController().signal);
+const grid = () => document.querySelector<HTMLElement>('[role="region"]')!;
+const cell = (name: string) => page.getByRole('gridcell', { name, exact: true }).first();
+const topOf = (name: string) => cell(name).element().getBoundingClientRect().top;
+
+test('a sheet looks as it was left: headings stay, what is hidden is not there, numbers read as at home', async () => {
+  const draw = async (bytes: ArrayBuffer) => (
+    <div style={{ display: 'flex', width: 600, height: 400 }}>
+      <WorkbookPreview workbook={await read(bytes)} />
+    </div>
+  );
+  const redraw = render(await draw(await pack(2000, { Other: '<sheetData/>' })));
+  await userEvent.click(page.getByRole('tab', { name: 'Numbers' }));
+  expect(
+    page
+      .getByRole('tab')
+      .elements()
+      .map(({ textContent }) => textContent),
+  ).toEqual(['Other', 'Numbers']);
+  await expect.element(cell('2.000,50')).toBeVisible();
+  expect(cell('3.000,50').query()).toBeNull();
+
+  const heading = topOf('1.000,50');
+  grid().scrollTo(150, 28_000);
+  await expect.element(cell('1.005.000,50')).toBeVisible();
+  expect(topOf('1.000,50')).toBe(heading);
+  expect(document.querySelectorAll('td').length).toBeLessThan(500);
+
+  // Another program has saved it, with a sheet more.
+  redraw(await draw(await pack(3000, { New: '<sheetData/>', Other: '<sheetData/>' })));
+  expect(document.querySelector('[role="note"]')!.textContent).toContain('1 hidden row');
+  await expect.element(cell('1.005.000,50')).toBeVisible();
+  expect(grid().scrollTop).toBe(28_000);
+  expect(editorTaskScheduler.snapshot()).toEqual([]);
+});
+
+test('the keys go through the cells, past those that are one, and out of the grid', async () => {
+  const book = utils.book_new();
+  const sheet = utils.aoa_to_sheet([
+    ['a long title', null, 'c'],
+    ['d', 'e', 'f'],
+  ]);
+  sheet['!merges'] = [utils.decode_range('A1:B1')];
+  utils.book_append_sheet(book, sheet, 'One');
+  const workbook = await read(write(book, { bookType: 'biff8', type: 'array' }) as ArrayBuffer);
+  render(<WorkbookPreview workbook={workbook} />);
+  const selected = () => document.querySelector('td[data-selected]')?.textContent;
+  await userEvent.click(cell('a long title'));
+  const steps = [
+    ['ArrowRight', 'c'],
+    ['ArrowDown', 'f'],
+    ['Home', 'd'],
+    ['Tab', 'e'],
+    ['ArrowUp', 'a long title'],
+    ['End', 'c'],
+  ] as const;
+  for (const [key, text] of steps) {
+    await userEvent.keyboard(`{${key}}`);
+    expect(selected(), key).toBe(text);
+  }
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement).toBe(page.getByRole('tab').element());
+});
