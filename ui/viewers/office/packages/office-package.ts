@@ -62,7 +62,7 @@ export async function openOfficePackage(
     }
     if (decoder) kept.set(entry.name, text + decoder.decode());
   }
-  return createReader(archive, entries);
+  return createReader(archive, entries, kept);
 }
 
 /** For whoever reads it only here: each file is checked while it is expanded. */
@@ -71,10 +71,14 @@ export function openOfficePackageToRead(
   limits: ZipLimits,
   kind: OfficePackageKind,
 ): OfficePackage {
-  return createReader(archive, preflightOfficePackage(archive, kind, limits));
+  return createReader(archive, preflightOfficePackage(archive, kind, limits), new Map());
 }
 
-function createReader(archive: Uint8Array<ArrayBuffer>, entries: readonly ZipEntry[]): OfficePackage {
+function createReader(
+  archive: Uint8Array<ArrayBuffer>,
+  entries: readonly ZipEntry[],
+  kept: ReadonlyMap<string, string>,
+): OfficePackage {
   const files = new Map(entries.filter(({ isFolder }) => !isFolder).map((entry) => [entry.name, entry]));
   async function* readPieces(name: string): AsyncGenerator<string> {
     const entry = files.get(name);
