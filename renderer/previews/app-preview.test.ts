@@ -105,6 +105,17 @@ test.each([
   expect(write).not.toHaveBeenCalled();
 });
 
+test('another way to run a server leaves its variables alone', async () => {
+  const env = { GREETING: 'hello' };
+  const launch = { ...run('.', 'node', 'old.js'), url: 'http://localhost:${port}/', env };
+  const before = JSON.stringify({ type: 'marrovek.app', version: 1, id: 'shop', launch });
+  const { files } = openFolder({ 'App.marrovekapp': before });
+  const setup = run('.', 'node', 'new.js');
+  const request = { path: 'App.marrovekapp', name: 'Shop', setup, expectedContent: before };
+  const { content } = await configureAppPreview(files, request);
+  expect(JSON.parse(content)).toMatchObject({ id: 'shop', launch: { command: ['node', 'new.js'], env } });
+});
+
 test('an app that has changed meanwhile stays as it is', async () => {
   const { done, write } = configure({ kind: 'static-file', path: 'index.html' }, 'older');
   await expect(done).rejects.toThrow('This App changed while setup was open.');

@@ -3,7 +3,7 @@ import {
   parseAppPreviewManifest,
   type AppPreviewLaunch,
 } from '#shared/previews/app-preview-manifest.ts';
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 import { getPackageScriptName } from '#shared/package-script.ts';
 import type {
   AppPreviewConfigureRequest,
@@ -22,7 +22,7 @@ export async function configureAppPreview(
 ): Promise<AppPreviewConfigureResult> {
   const file = await files.read(path);
   if (file.content !== expectedContent) throw new Error(CHANGED);
-  const content = serializeAppPreviewManifest(name, setup);
+  const content = serializeAppPreviewManifest(name, setup, parseFields(file.content));
   const { launch } = parseAppPreviewManifest(content, { appPath: path });
   if (launch) await validateAppPreviewLaunch(files, getDataResourceParent(path), launch);
   const written = await files.write(path, content, file.version);
@@ -30,14 +30,18 @@ export async function configureAppPreview(
   return { content, version: written.version };
 }
 
-function serializeAppPreviewManifest(name: string, setup: AppPreviewSetup): string {
+/** What the setup does not ask for stays as it was: the id of the app, and the variables of its server. */
+function serializeAppPreviewManifest(name: string, setup: AppPreviewSetup, before: Fields | null): string {
   const isServer = setup.kind === 'local-server';
+  const { kind, env = {}, health = {} } = fieldsOf(before?.['launch']);
+  const kept = kind === 'local-server' ? { env, health } : {};
   const manifest = normalizeAppPreviewManifest({
+    id: before?.['id'],
     name,
     type: 'marrovek.app',
     version: 1,
     // `localhost` finds the server whether it listens on IPv4 or on IPv6.
-    launch: isServer ? { url: 'http://localhost:${port}/', ...setup } : setup,
+    launch: isServer ? { url: 'http://localhost:${port}/', ...kept, ...setup } : setup,
     permissions: { workspace: setup.kind === 'existing-url' ? [] : isServer ? ['read', 'write'] : ['read'] },
   });
   return `${JSON.stringify(manifest, null, 2)}\n`;

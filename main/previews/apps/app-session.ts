@@ -142,6 +142,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
     if (ending.signal.aborted) return;
     const message = `Process exited${code === null ? '' : ` with code ${code}`}${signal ? ` (${signal})` : ''}.`;
     const isGood = code === 0;
+    tell(message);
     noteLoss({
       status: isGood ? 'stopped' : 'error',
       message,
@@ -154,11 +155,11 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
     if (ending.signal.aborted) return;
     const message = describeError(error);
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+    tell(`Process error: ${message}`);
     noteLoss({ status: 'error', message, reason: isMissing ? 'preflight' : 'process-exit' });
   }
 
   function noteLoss(changes: Partial<State> & { readonly message: string }): void {
-    tell(changes.message);
     change(changes);
     ending.abort(new Error(changes.message));
     void server?.end(); // what it has left behind

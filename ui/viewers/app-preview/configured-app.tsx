@@ -43,7 +43,10 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
   const isSlow = useIsSlow(isWaiting);
 
   useEffect(() => {
-    if (mode === 'logs') void session.refreshLogs();
+    if (mode !== 'logs') return;
+    void session.refreshLogs();
+    const timer = setInterval(() => void session.refreshLogs(), OUTPUT_MS);
+    return () => clearInterval(timer);
   }, [mode, session]);
 
   return (
@@ -148,6 +151,8 @@ function Logs({ text }: { readonly text: string }): ReactNode {
   );
 }
 
+/** Nobody is told of new output. */
+const OUTPUT_MS = 1_000;
 const SLOW_MS = 500;
 
 function useIsSlow(isWaiting: boolean): boolean {

@@ -108,6 +108,9 @@ export function MethodChoice({ situation, onChoose, onBack, onCancel }: MethodCh
   const [title, detail] = SITUATIONS[situation];
   return (
     <SetupHero title={t(title)} detail={t(detail)}>
+      {(situation === 'nothing found' || situation === 'unavailable') && (
+        <span className="app-setup__label">{t('editor.app.setup.suggestionsTitle')}</span>
+      )}
       <div className="app-setup__list">
         {METHODS.map(([method, Icon, name, explanation]) => (
           <button

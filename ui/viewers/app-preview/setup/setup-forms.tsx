@@ -92,7 +92,7 @@ function ServerForm({ launch, ...form }: SetupFormProps): ReactNode {
       kind: 'local-server',
       cwd: cwd.trim(),
       command: parseCommandLine(command),
-      url: `http://127.0.0.1:\${port}${path}`,
+      url: `http://localhost:\${port}${path}`,
     };
   }
 
