@@ -1,5 +1,7 @@
 import { codedError } from '#shared/coded-error.ts';
 
+const NO_SUCH_RANGE = 416;
+
 /** Reads a file into a buffer that can never grow past the limit. A file of the machine is asked for its size first. */
 export async function fetchOfficeArrayBuffer(
   fileUrl: string,
@@ -7,12 +9,15 @@ export async function fetchOfficeArrayBuffer(
   signal: AbortSignal,
 ): Promise<ArrayBuffer> {
   if (URL.parse(fileUrl)?.protocol === 'marrovek-local:') {
-    const probe = await request(fileUrl, { headers: { Range: 'bytes=0-0' }, signal });
+    const probe = await fetch(fileUrl, { headers: { Range: 'bytes=0-0' }, signal });
+    if (probe.status === NO_SUCH_RANGE) return new ArrayBuffer(0); // an empty file has not even a first byte
+    assertAnswered(probe);
     const [, total] = /^\s*bytes\s+\d+-\d+\/(\d+)\s*$/i.exec(probe.headers.get('content-range') ?? '') ?? [];
     void probe.body?.cancel().catch(() => {});
     if (Number(total ?? 0) > maxBytes) throw tooLarge();
   }
-  const response = await request(fileUrl, { signal });
+  const response = await fetch(fileUrl, { signal });
+  assertAnswered(response);
   const declared = Number(response.headers.get('content-length') ?? 0);
   if (declared > maxBytes) {
     void response.body?.cancel().catch(() => {});
@@ -31,10 +36,8 @@ export async function fetchOfficeArrayBuffer(
   return buffer.transferToFixedLength(length); // others refuse one that can still grow
 }
 
-async function request(fileUrl: string, options: RequestInit): Promise<Response> {
-  const response = await fetch(fileUrl, options);
-  if (!response.ok) throw new Error(`Office resource request failed with HTTP ${response.status}.`);
-  return response;
+function assertAnswered({ ok, status }: Response): void {
+  if (!ok) throw new Error(`Office resource request failed with HTTP ${status}.`);
 }
 
 function tooLarge(): Error {

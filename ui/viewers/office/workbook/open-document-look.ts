@@ -30,6 +30,8 @@ const PIXELS: Readonly<Record<string, number>> = {
   cm: 96 / 2.54,
   mm: 96 / 25.4,
 };
+/** More are not written by any program. */
+const MAX_STYLES = 65_536;
 const DEFAULT_STYLE = 'Default';
 
 export async function readOpenDocumentStyles(opened: OfficePackage): Promise<OpenDocumentStyles> {
@@ -72,7 +74,7 @@ async function readStyles(opened: OfficePackage, part: string, styles: Map<strin
       if (name === 'style') {
         const { 'style:family': family, 'style:name': label, 'style:parent-style-name': parent } = attributes;
         style = { parent, properties: {} };
-        styles.set(`${family}:${label}`, style);
+        if (styles.size < MAX_STYLES) styles.set(`${family}:${label}`, style);
       }
       if (!style || parents.at(-1) !== 'style' || !name.endsWith('-properties')) return;
       for (const [key, value] of Object.entries(attributes)) {

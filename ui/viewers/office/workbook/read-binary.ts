@@ -48,6 +48,7 @@ function parse(bytes: Uint8Array): WorkBook {
       cellStyles: true,
       cellNF: true,
       cellText: false,
+      raw: true, // of a text nobody knows whether its commas are decimal ones
     });
   } catch (error) {
     if (!/password|encrypt/i.test(describeError(error))) throw error;

@@ -1,5 +1,6 @@
 import type { OfficePackage } from '../packages/office-package.ts';
 import { parseXml, type XmlAttributes } from './parse-xml.ts';
+import { addListed } from './source-workbook.ts';
 import {
   MAX_SPREADSHEET_STYLES,
   type SpreadsheetCellBorder,
@@ -112,23 +113,23 @@ async function readStyles(
         codes.set(readCount(attributes['numFmtId']), attributes['formatCode'] ?? '');
       }
       if (list === 'fonts') {
-        if (item === undefined) fonts.push({});
+        if (item === undefined) addListed(fonts, {});
         else readFontPart(fonts.at(-1)!, name, attributes);
       }
       if (list === 'fills') {
-        if (item === undefined) fills.push({});
+        if (item === undefined) addListed(fills, {});
         else if (name === 'patternFill') fills.at(-1)!.patternType = attributes['patternType'] ?? 'none';
         else if (name === 'fgColor') fills.at(-1)!.color = readColor(attributes);
       }
       if (list === 'borders') {
-        if (item === undefined) borders.push({});
+        if (item === undefined) addListed(borders, {});
         else if (side === undefined) {
           edge = isSide(name) ? { style: attributes['style'] ?? 'none' } : undefined;
           if (edge) borders.at(-1)![name as Side] = edge;
         } else if (name === 'color' && edge) edge.color = readColor(attributes);
       }
       if (list === 'cellXfs') {
-        if (item === undefined) cellXfs.push(readCellXf(attributes));
+        if (item === undefined) addListed(cellXfs, readCellXf(attributes));
         else if (name === 'alignment') cellXfs.at(-1)!.alignment = attributes;
       }
     },

@@ -11,6 +11,7 @@ import { createXmlReader, parseXml, type XmlAttributes } from './parse-xml.ts';
 import { clamp, readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
 import { skipRows } from './skip-rows.ts';
 import {
+  addListed,
   createRangeFinder,
   DEFAULT_VIEW,
   type SourceCell,
@@ -43,7 +44,7 @@ export async function readOoxmlWorkbook(opened: OfficePackage): Promise<SourceWo
       if (name !== 'sheet') return;
       const id = Object.entries(attributes).find(([key]) => key.endsWith(':id'))?.[1] ?? '';
       const isHidden = (attributes['state'] ?? 'visible') !== 'visible';
-      entries.push({ name: attributes['name'] ?? '', isHidden, part: targets.get(id) ?? '' });
+      addListed(entries, { name: attributes['name'] ?? '', isHidden, part: targets.get(id) ?? '' });
     },
   });
   return {
@@ -104,6 +105,9 @@ function createSharedStrings(pieces: AsyncGenerator<string>): (index: number) =>
   };
 }
 
+/** With those in hidden columns. */
+const MAX_CELLS_IN_ROW = 1000;
+
 interface MutableRow extends SourceRow {
   readonly cells: Map<number, SourceCell>;
 }
@@ -148,7 +152,7 @@ async function readSheet(
   const isPastEnd = () => firstRow >= 0 && rowIndex >= firstRow + MAX_SPREADSHEET_ROWS;
 
   function addColumns(range: SourceColumns): void {
-    columns.push(range);
+    addListed(columns, range);
     for (let index = range.first; range.isHidden && index <= range.last; index += 1) hiddenColumns.add(index);
   }
 
@@ -158,6 +162,7 @@ async function readSheet(
     const isHiddenRow = readFlag(attributes['hidden'], false);
     if (isHiddenRow) hiddenRows.push(rowIndex);
     if (isPastEnd()) return;
+    if (firstRow < 0) rows.clear(); // nothing has been written above
     const points = readNumber(attributes['ht']);
     row = { isHidden: isHiddenRow, height: points === null ? null : (points * 4) / 3, cells: new Map() };
     rows.set(rowIndex, row);
@@ -167,7 +172,7 @@ async function readSheet(
     columnIndex = decodeCellReference(attributes['r'] ?? '')?.columnIndex ?? columnIndex + 1;
     used.add(rowIndex, columnIndex);
     if (firstRow < 0) firstRow = rowIndex;
-    if (!row || visibleCells === MAX_SPREADSHEET_COLUMNS) return;
+    if (!row || visibleCells === MAX_SPREADSHEET_COLUMNS || row.cells.size === MAX_CELLS_IN_ROW) return;
     if (!hiddenColumns.has(columnIndex)) visibleCells += 1;
     cell = {
       rowIndex,
@@ -247,7 +252,7 @@ async function readSheet(
         case 'mergeCell': {
           const range = decodeCellRange(attributes['ref'] ?? '');
           if (!range) break;
-          merges.push(range);
+          addListed(merges, range);
           for (const corner of [range.start, range.end]) used.add(corner.rowIndex, corner.columnIndex);
           break;
         }

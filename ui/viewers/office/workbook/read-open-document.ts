@@ -4,6 +4,7 @@ import { readOpenDocumentStyles, type OpenDocumentStyles } from './open-document
 import { parseXml, type XmlAttributes } from './parse-xml.ts';
 import { clamp, readCount, readNumber } from './read-look.ts';
 import {
+  addListed,
   createRangeFinder,
   DEFAULT_VIEW,
   passwordNeeded,
@@ -60,7 +61,7 @@ export async function readOpenDocumentWorkbook(opened: OfficePackage): Promise<S
       const parent = parents.at(-1);
       if (name === 'table' && parent === 'spreadsheet') {
         sheet = openSheet(attributes, looks, views);
-        sheets.push(sheet);
+        addListed(sheets, sheet);
       }
       if (!sheet) return;
       if (name === 'table-column') addColumns(sheet, attributes, looks);
@@ -144,7 +145,7 @@ function closeSheet({ used, hiddenRows, view, rows, columns, merges }: MutableSh
 
 function addColumns(sheet: MutableSheet, attributes: XmlAttributes, looks: OpenDocumentStyles): void {
   const first = sheet.columns.length === 0 ? 0 : sheet.columns.at(-1)!.last + 1;
-  sheet.columns.push({
+  addListed(sheet.columns, {
     first,
     last: first + countRepeats(attributes, 'columns') - 1,
     isHidden: isCollapsed(attributes),
@@ -164,11 +165,11 @@ function openRow(attributes: XmlAttributes, looks: OpenDocumentStyles): OpenRow 
 function addRows(sheet: MutableSheet, row: OpenRow): void {
   const first = sheet.nextRow;
   sheet.nextRow += row.count;
-  if (row.isHidden) sheet.hiddenRows.push({ first, last: sheet.nextRow - 1 });
-  const top = sheet.used.get()?.start.rowIndex ?? Infinity;
+  if (row.isHidden) addListed(sheet.hiddenRows, { first, last: sheet.nextRow - 1 });
+  const top = sheet.used.get()?.start.rowIndex;
+  if (top === undefined) return; // nothing has been written yet
   for (let index = first; index < Math.min(sheet.nextRow, top + MAX_SPREADSHEET_ROWS); index += 1) {
     sheet.rows.set(index, row);
-    if (top === Infinity) break; // nothing has been written yet
   }
 }
 
@@ -195,7 +196,7 @@ function addCells(
       rowIndex: sheet.nextRow + Math.max(1, rowSpan) - 1,
       columnIndex: first + Math.max(1, columnSpan) - 1,
     };
-    sheet.merges.push({ start: { rowIndex: sheet.nextRow, columnIndex: first }, end });
+    addListed(sheet.merges, { start: { rowIndex: sheet.nextRow, columnIndex: first }, end });
     sheet.used.add(end.rowIndex, end.columnIndex);
   }
   if (row.cells.size > 3 * MAX_SPREADSHEET_COLUMNS) return;

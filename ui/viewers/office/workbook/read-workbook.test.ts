@@ -97,6 +97,12 @@ test.each<BookType>(['biff8', 'xlsb', 'ods', 'xlml'])(
   },
 );
 
+test('a page of the web under the name of a workbook keeps its numbers as they are written', async () => {
+  const table = '<html><table><tr><td>Weiß</td><td>12,5</td></tr></table></html>';
+  const { sheets } = await read(new TextEncoder().encode(table).buffer);
+  expect(sheets[0]!.rows[0]!.values).toEqual(['Weiß', '12,5']);
+});
+
 test('a package that would grow without end is refused by what it says of itself', async () => {
   const blanks = ' '.repeat(17_000_000);
   const bomb = await packWorkbook({ sheets: { One: `<sheetData>${blanks}</sheetData>` } });

@@ -62,6 +62,7 @@ export async function parseSpreadsheetPreview(
 
 /** Its first bytes tell what a file is, whatever its name says. */
 async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkbook> {
+  if (bytes.length === 0) throw new Error('The file is empty.');
   const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
   if (!isPackage) return readBinaryWorkbook(bytes);
   try {

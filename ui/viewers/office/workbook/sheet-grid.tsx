@@ -358,7 +358,7 @@ const SheetRow = memo(
         </th>
         {cells.map((cell, index) => {
           const { rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan } = cell;
-          const clip = findClip(cells, index, sheet, styles[styleId]!, columnOffsets);
+          const fitted = fitText(cells, index, sheet, styles[styleId]!, columnOffsets);
           const frozen = freezeColumn(columnPosition, sheet, columnOffsets);
           const isSelected = ownRow === selection?.rowPosition && columnPosition === selection.columnPosition;
           return (
@@ -372,12 +372,12 @@ const SheetRow = memo(
               data-row-position={ownRow}
               data-column-position={columnPosition}
               data-selected={isSelected || undefined}
-              data-clipped={clip !== null || undefined}
+              data-clipped={fitted !== null || undefined}
               {...frozen}
               style={{ ...styles[styleId], ...frozen.style }}
               title={value || undefined}
             >
-              {clip ? <span style={clip}>{value}</span> : value}
+              {fitted ? <span style={fitted.style}>{fitted.text}</span> : value}
             </td>
           );
         })}
@@ -397,43 +397,45 @@ const SheetRow = memo(
 /** Of a letter, when a line has the height 1. */
 const LETTER_WIDTH = 0.6;
 const DIGIT_WIDTH = 0.53;
-/** Smaller ones can't be read. */
-const LEAST_SHARE = 0.5;
+/** Numbers in still smaller letters can't be read. */
+const LEAST_SHARE = 0.7;
 const ORDINARY_FONT_SIZE = 14.7;
 
 /**
- * For a text that may not fit into its cell: how far it may go on over empty ones beside it. Null where it surely fits, as
- * nearly all do: cells without a box of their own are drawn twice as fast.
+ * What stands in a cell whose text may not fit. Null where it surely fits, as nearly all do: cells without a box of their
+ * own are drawn twice as fast.
  */
-function findClip(
+function fitText(
   cells: readonly SpreadsheetRenderCell[],
   index: number,
   { rows, rightToLeft }: SpreadsheetSheet,
-  { fontSize = ORDINARY_FONT_SIZE, whiteSpace, textAlign = 'left' }: CSSProperties,
+  { fontSize, whiteSpace, textAlign }: CSSProperties,
   columnOffsets: readonly number[],
-): CSSProperties | null {
+): { readonly text: string; readonly style?: CSSProperties } | null {
   const { rowPosition, columnPosition, colSpan, rowSpan, kind, value } = cells[index]!;
+  const size = Number(fontSize ?? ORDINARY_FONT_SIZE);
   const getEnd = (cell: SpreadsheetRenderCell) => columnOffsets[cell.columnPosition + cell.colSpan]!;
   const end = getEnd(cells[index]!);
-  const width = value.length * Number(fontSize) * (/[\u1100-\uffe6]/.test(value) ? 1 : LETTER_WIDTH);
-  const isHigh = value.includes('\n') || Number(fontSize) * 1.25 > rows[rowPosition]!.height;
-  const ownRoom = end - columnOffsets[columnPosition]! - 2 * CELL_PADDING;
-  const isLong = width > ownRoom;
+  const room = end - columnOffsets[columnPosition]! - 2 * CELL_PADDING;
+  const isLong = value.length * size * (/[\u1100-\uffe6]/.test(value) ? 1 : LETTER_WIDTH) > room;
+  const isHigh = value.includes('\n') || size * 1.25 > rows[rowPosition]!.height;
   if (value === '' || (!isLong && !isHigh)) return null;
+
   // A number of which some digits are missing would be another one.
   if (kind === 'number' || kind === 'date') {
-    const share = ownRoom / (value.length * DIGIT_WIDTH * Number(fontSize));
-    return share < 1 ? { fontSize: Number(fontSize) * Math.max(share, LEAST_SHARE) } : {};
+    const share = room / (value.length * DIGIT_WIDTH * size);
+    if (share < LEAST_SHARE) return { text: '#'.repeat(Math.floor(room / (LETTER_WIDTH * size))) };
+    return { text: value, style: { fontSize: size * Math.min(1, share) } };
   }
+  // A long text goes on over the empty cells beside it.
   const isPlain = kind === 'text' && whiteSpace === undefined && colSpan * rowSpan === 1;
-  const startsAtStart =
-    /[\u0590-\u08ff]/.test(value) === rightToLeft && textAlign === (rightToLeft ? 'right' : 'left');
-  if (!isPlain || !startsAtStart) return {};
+  const startSide = rightToLeft ? 'right' : 'left';
+  const isAtStart = /[\u0590-\u08ff]/.test(value) === rightToLeft && (textAlign ?? startSide) === startSide;
+  if (!isPlain || !isAtStart) return { text: value };
   let last = index;
   while (cells[last + 1]?.value === '' && cells[last + 1]!.colSpan * cells[last + 1]!.rowSpan === 1)
     last += 1;
-  const room = getEnd(cells[last]!) - end;
-  return room === 0 ? {} : { [rightToLeft ? 'left' : 'right']: -room };
+  return { text: value, style: { [rightToLeft ? 'left' : 'right']: end - getEnd(cells[last]!) } };
 }
 
 function freezeColumn(position: number, sheet: SpreadsheetSheet, columnOffsets: readonly number[]) {

@@ -3,6 +3,17 @@ import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-refere
 import type { SpreadsheetCellStyle, SpreadsheetView } from './workbook-model.ts';
 
 /** What is found in a file, before it is made fit for the page. */
+/**
+ * Of whatever a file lists more than once: formats, widths, merged cells. Office programs write fewer; a file that was made
+ * to fill the memory would have millions.
+ */
+const MAX_LISTED = 65_536;
+
+/** Whatever comes after those is left out. */
+export function addListed<Item>(list: Item[], item: Item): void {
+  if (list.length < MAX_LISTED) list.push(item);
+}
+
 export interface SourceWorkbook {
   readonly sheets: readonly SourceSheetEntry[];
   /** Cells name theirs by its place. */
