@@ -1,6 +1,7 @@
 import http from 'node:http';
 import https from 'node:https';
 import { setTimeout as delay } from 'node:timers/promises';
+import { codeOf } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 
 export interface HealthTarget {
@@ -14,6 +15,8 @@ const HEALTH_TIMEOUT_MS = 60_000;
 const HEALTH_POLL_INTERVAL_MS = 300;
 /** Grows with each silence: a server that is only slow should not have to answer many at once. */
 const FIRST_PATIENCE_MS = 1_200;
+/** For a page that runs already. */
+const PAGE_MS = 10_000;
 
 /** Many servers answer only to names that they know. */
 const UNKNOWN_HOST: readonly number[] = [400, 403, 421];
@@ -70,10 +73,15 @@ export async function waitForHealth(target: HealthTarget, signal: AbortSignal): 
   }
 }
 
-/** Whether a page of this machine answers to the app's own host. */
+/** Whether a page of this machine answers to the app's own host. Fails when nobody is there at all. */
 export async function answersToHost(url: string, host: string): Promise<boolean> {
-  const status = await fetchStatus(url, host, AbortSignal.timeout(FIRST_PATIENCE_MS)).catch(() => 0);
-  return status >= 200 && status < 400;
+  try {
+    const status = await fetchStatus(url, host, AbortSignal.timeout(PAGE_MS));
+    return status >= 200 && status < 400;
+  } catch (error) {
+    if (codeOf(error) !== 'ECONNREFUSED') return false;
+    throw new Error(`App preview did not become ready. ${describeError(error)}`, { cause: error });
+  }
 }
 
 function fetchStatus(url: string, host: string | null, signal: AbortSignal): Promise<number> {

@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, watch } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { appHostOf, buildHealthUrl, buildLocalUrl, withHost } from '#local-api/app-servers/app-address.ts';
 import {
   allocatePort,
@@ -27,7 +30,7 @@ export interface AppSession {
   /** Also ends a start. Completes when nothing of the app runs any more. */
   stop(reason: StopReason): Promise<void>;
 }
-type StopReason = 'stop' | 'restart' | 'window closed' | 'workspace removed' | 'quit';
+type StopReason = 'stop' | 'restart' | 'app removed' | 'window closed' | 'workspace removed' | 'quit';
 
 export interface AppSessionSetup {
   readonly context: AppContext;
@@ -40,6 +43,8 @@ export interface AppSessionSetup {
 
 type State = Pick<AppPreviewResult, 'status' | 'message' | 'url' | 'port' | 'reason' | 'exitCode'>;
 
+/** Some programs remove a file before they write it anew. */
+const REPLACING_MS = 1_000;
 const LOG_LIMIT = 60_000; // UTF-16 code units
 
 export function createAppSession(setup: AppSessionSetup): AppSession {
@@ -74,6 +79,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
 
   async function start(): Promise<void> {
     change();
+    followFile();
     try {
       const url = await bringUp();
       ending.signal.throwIfAborted();
@@ -163,6 +169,24 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
     change(changes);
     ending.abort(new Error(changes.message));
     void server?.end(); // what it has left behind
+  }
+
+  /** Nobody could find an app again whose file has gone, or has another name. */
+  function followFile(): void {
+    const file = path.join(rootPath, appPath);
+    const folder = path.dirname(file);
+    const names = [file, folder].map((each) => path.basename(each));
+    async function stopWithoutFile(): Promise<void> {
+      await delay(REPLACING_MS, undefined, { ref: false });
+      if (!ending.signal.aborted && !existsSync(file)) await stop('app removed');
+    }
+    try {
+      watch(folder, { persistent: false, signal: ending.signal }, (event, name) => {
+        if (event === 'rename' && names.includes(String(name))) void stopWithoutFile();
+      }).on('error', () => {});
+    } catch {
+      // The system follows no more folders: the app ends with its window.
+    }
   }
 
   async function endServer(reason: string): Promise<void> {

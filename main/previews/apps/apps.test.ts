@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -50,6 +50,13 @@ test('two windows show the same app, which ends with the last of them', async ()
   expect(() => apps.getLogs(one, request)).toThrow('belongs to another window');
   await apps.closeSessionsForWorkspaceRoot(other.id, rootPath);
   await expect(answers()).rejects.toThrow();
+});
+
+test('an app ends when its file is renamed, since nobody could find it again', async () => {
+  const apps = startApps(async () => false);
+  const { port } = await apps.start(one, { rootPath, path: 'shop.marrovekapp' });
+  renameSync(path.join(rootPath, 'shop.marrovekapp'), path.join(rootPath, 'store.marrovekapp'));
+  await expect.poll(() => fetch(`http://127.0.0.1:${port}`).catch(() => null)).toBeNull();
 });
 
 test('a window that closes does not wait for the answer to its question, and then nothing starts', async () => {

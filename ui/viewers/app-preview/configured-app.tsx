@@ -41,6 +41,7 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
   const isPreview = mode === 'preview';
   const isWaiting = isPreview && !ready && state.status !== 'error' && state.status !== 'stopped';
   const isSlow = useIsSlow(isWaiting);
+  const isBusy = isWaiting && !isSlow; // until then, the document before this one stays on the screen
 
   useEffect(() => {
     if (mode !== 'logs') return;
@@ -53,8 +54,8 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
     <section
       className="app-viewer"
       aria-label={appName}
-      aria-busy={isWaiting && !isSlow} // until then, the document before this one stays on the screen
-      data-document-surface-ready={!isWaiting || isSlow}
+      aria-busy={isBusy}
+      data-document-surface-ready={!isBusy}
     >
       <AppBar name={appName} status={state.status} label={t(STATUS_LABELS[state.status])}>
         <ModeButtons
@@ -97,7 +98,7 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
       <div className="app-viewer__layers">
         <div className="app-viewer__preview" data-hidden={!isPreview || undefined} inert={!isPreview}>
           {url !== null && key !== null ? (
-            <SandboxedAppFrame key={key} url={url} title={appName} busy={!ready} onLoad={onFrameLoad} />
+            <SandboxedAppFrame key={key} url={url} title={appName} busy={isBusy} onLoad={onFrameLoad} />
           ) : (
             (!isWaiting || isSlow) && (
               <AppPreviewStateView
