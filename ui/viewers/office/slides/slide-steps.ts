@@ -1,10 +1,10 @@
 /* How a presentation moves from slide to slide, and how a slide fits into its place. Slides are numbered from 0. */
 
 /** So much travel of the wheel leads to another slide. */
-const WHEEL_THRESHOLD_PX = 36;
+const PRESENTATION_WHEEL_THRESHOLD_PX = 36;
 /** After a longer pause the next event begins a new movement of the hand. */
-const WHEEL_IDLE_MS = 180;
-const FONT_SETTLE_MS = 1_500;
+const PRESENTATION_WHEEL_IDLE_RESET_MS = 180;
+const PRESENTATION_FONT_SETTLE_TIMEOUT_MS = 1_500;
 const MIN_ZOOM_PERCENT = 10;
 const MAX_ZOOM_PERCENT = 400;
 
@@ -40,14 +40,15 @@ export function reducePresentationWheelGesture(
     return { handled: false, state, target: null };
   }
   const pause = eventTime - state.lastEventAt;
-  const gesture = pause >= 0 && pause <= WHEEL_IDLE_MS ? state : createPresentationWheelGestureState();
+  const gesture =
+    pause >= 0 && pause <= PRESENTATION_WHEEL_IDLE_RESET_MS ? state : createPresentationWheelGestureState();
   if (gesture.consumed) {
     return { handled: true, state: { ...gesture, lastEventAt: eventTime }, target: null };
   }
   const delta = deltaY * getWheelDeltaScale(deltaMode);
   const direction = delta < 0 ? -1 : 1;
   const accumulatedDelta = delta + (gesture.direction === direction ? gesture.accumulatedDelta : 0);
-  const consumed = Math.abs(accumulatedDelta) >= WHEEL_THRESHOLD_PX;
+  const consumed = Math.abs(accumulatedDelta) >= PRESENTATION_WHEEL_THRESHOLD_PX;
   const next = clamp(activeSlide + direction, 0, slideCount - 1);
   return {
     handled: true,
@@ -111,7 +112,7 @@ export async function settlePresentationFonts(
       signal.removeEventListener('abort', end);
       resolve();
     };
-    const timer = setTimeout(end, FONT_SETTLE_MS);
+    const timer = setTimeout(end, PRESENTATION_FONT_SETTLE_TIMEOUT_MS);
     signal.addEventListener('abort', end);
     void ready.then(end, end);
   });
