@@ -139,7 +139,7 @@ function checkOfficePackage(
     kind: kind === 'opendocument' ? kind : 'ooxml',
     limits: LIMITS[kind],
     text,
-    keep: kind === 'presentation' && !text ? /^ppt\/.*\.(?:xml|rels)$/ : null,
+    keep: kind === 'presentation' && !text ? /^ppt\/(?!notes).*\.(?:xml|rels)$/ : null,
   };
   return runEditorWorker(text ? 'office-text' : 'office-validation', {
     script,

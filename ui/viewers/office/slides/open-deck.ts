@@ -37,6 +37,7 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
   const presentation = buildPresentation(files, { lazySlides: true });
   const { width, height, slides } = presentation;
   if (!(width > 0 && height > 0)) throw new Error('The slides have no size.');
+  if (slides.length === 0 && files.slides.size > 0) throw new Error('The list of the slides can’t be read.');
   const hrefs = replaceTargets(presentation);
   return {
     width,
