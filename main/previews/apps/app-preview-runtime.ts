@@ -36,11 +36,21 @@ interface AppPreviewRuntimeSetup extends Pick<AppSessionSetup, 'scriptRuntime' |
   }): void;
 }
 
+/** It waits for its turn and for the user, while its window may go. */
+interface Start {
+  readonly page: Page;
+  readonly rootPath: string;
+  readonly appPath: string;
+  readonly key: string;
+  /** Also where the app runs already. */
+  readonly anew: boolean;
+  readonly ending: AbortController;
+}
+
 export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPreviewRuntime {
   const sessions = new Map<string, AppSession>();
   const generations = new Map<string, number>();
-  /** A start waits for its turn and for the user, while its window may go. */
-  const starts = new Set<{ ownerId: number; rootPath: string; ending: AbortController }>();
+  const starts = new Set<Start>();
   const queue = createKeyedQueue<string>();
 
   function find(rootPath: string, path: unknown) {
@@ -57,40 +67,33 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
 
   async function run(page: Page, { rootPath, path }: AppRequest, anew: boolean): Promise<AppSession> {
     const { appPath, key } = find(rootPath, path);
-    const start = { ownerId: page.id, rootPath, ending: new AbortController() };
+    const start = { page, rootPath, appPath, key, anew, ending: new AbortController() };
     starts.add(start);
     try {
-      return await queue.run(key, () => runNow(page, rootPath, appPath, key, anew, start.ending.signal));
+      return await queue.run(key, () => runNow(start));
     } finally {
       starts.delete(start);
     }
   }
 
-  async function runNow(
-    page: Page,
-    rootPath: string,
-    appPath: string,
-    key: string,
-    anew: boolean,
-    signal: AbortSignal,
-  ): Promise<AppSession> {
+  async function runNow({ page, rootPath, appPath, key, anew, ending }: Start): Promise<AppSession> {
     const load = () => loadAppPreviewContext(rootPath, appPath);
     let context = await load();
-    const isSame = ({ result, context: { fingerprint } }: AppSession) =>
-      result().status === 'running' && fingerprint === context.fingerprint;
-    signal.throwIfAborted();
+    ending.signal.throwIfAborted();
     const running = sessions.get(key);
-    if (running && !anew && isSame(running)) {
+    const isSame = running?.context.fingerprint === context.fingerprint;
+    if (isSame && !anew && running.result().status === 'running') {
       running.owners.add(page.id);
       return running;
     }
 
     // The user may take any time to answer, and something else may stand in the files by then.
     while (await setup.trust.ensureTrusted(page, context)) context = await load();
+    ending.signal.throwIfAborted();
     const earlier = sessions.get(key);
     earlier?.owners.add(page.id);
     await earlier?.stop('restart');
-    signal.throwIfAborted();
+    ending.signal.throwIfAborted();
 
     const session = createSession(key, page.id, context);
     await session.start();
@@ -132,8 +135,8 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
     reason: 'window closed' | 'workspace removed' | 'quit',
     isLeft: (ownerId: number, rootPath: string) => boolean,
   ): Promise<void> {
-    for (const { ownerId, rootPath, ending } of starts) {
-      if (isLeft(ownerId, rootPath)) ending.abort(new Error('App preview was cancelled.'));
+    for (const { page, rootPath, ending } of starts) {
+      if (isLeft(page.id, rootPath)) ending.abort(new Error('App preview was cancelled.'));
     }
     const left = [...sessions].filter(([, { owners, context }]) => {
       const leaving = [...owners].filter((id) => isLeft(id, context.rootPath));
