@@ -3,6 +3,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { applyOfficeCjkFontFallbacks } from '../fonts.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
+import { replaceSignFont } from '../word/word-letters.ts';
 import { readDeckFiles } from './deck-files.ts';
 
 /** An open presentation. Its slides are drawn in their own size, and whoever shows one scales it. */
@@ -58,6 +59,7 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
         },
       });
       restoreLinks(slide.element, hrefs, links);
+      replaceSigns(slide.element);
       applyOfficeCjkFontFallbacks(slide.element);
       return slide;
     },
@@ -115,5 +117,15 @@ function restoreLinks(slide: HTMLElement, hrefs: ReadonlyMap<string, string>, li
       event.stopPropagation(); // the shape around it may be another link
       links?.openHref(href);
     });
+  }
+}
+
+/** Bullets above all. */
+function replaceSigns(slide: HTMLElement): void {
+  for (const run of slide.querySelectorAll<HTMLElement>('[style*="font-family"]')) {
+    const signs = run.childElementCount === 0 ? replaceSignFont(run.textContent, run.style.fontFamily) : null;
+    if (signs === null) continue;
+    run.textContent = signs;
+    run.style.fontFamily = '';
   }
 }

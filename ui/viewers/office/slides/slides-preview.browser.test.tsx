@@ -81,7 +81,7 @@ test('nothing outside is fetched, however it is hidden, and only links for peopl
         background: `<p:bg><p:bgPr><a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="${colour}"/></a:gs><a:gs pos="100000"><a:srgbClr val="FFFFFF"/></a:gs></a:gsLst><a:lin ang="0"/></a:gradFill></p:bgPr></p:bg>`,
         shapes: [
           ...['picture', 'link'].map(makePictureShape),
-          ...['link', 'mail', 'secret', 'file'].map((id) => makeTextShape(id, id)),
+          ...['link', 'mail', 'secret', 'file'].map((id) => makeTextShape(id, { link: id })),
         ].join(''),
         outside: {
           picture: ['image', address('picture')],
@@ -103,6 +103,12 @@ test('nothing outside is fetched, however it is hidden, and only links for peopl
   await showsSlide('Next');
   const requests = performance.getEntriesByType('resource').map(({ name }) => name);
   expect(requests.filter((name) => name.includes('spy-'))).toEqual([]);
+});
+
+test('a bullet from a font of signs is a bullet where that font is missing', async () => {
+  const bullet = '<a:buFont typeface="Wingdings"/><a:buChar char="§"/>';
+  const { find } = await show(await makePresentation([{ shapes: makeTextShape('One', { bullet }) }]));
+  await vi.waitFor(() => expect(find('.office-slide').textContent.trim()).toMatch(/^▪\s*One$/));
 });
 
 test('slides that cannot be drawn are shown as text', async () => {

@@ -64,7 +64,7 @@ const OTHERS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
 
 /** The letters that look like those of such a font, or null where it is none, or one of them is unknown here. */
 export function replaceSignFont(text: string, family: string | undefined): string | null {
-  const font = /\b(symbol|wingdings)\b(?!\s*\d)/i.exec(family ?? '')?.[1]?.toLowerCase();
+  const font = /^["']?(symbol|wingdings)\b(?!\s*\d)/i.exec(family ?? '')?.[1]?.toLowerCase();
   // A bullet is one whatever its font is called.
   if (font === undefined) return text === '\uf0b7' ? '•' : null;
   const letters = Array.from(text, (letter) => {
