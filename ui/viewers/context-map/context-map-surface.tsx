@@ -13,14 +13,13 @@ import { useRetainedEditorViewState } from '../../documents/editing/use-retained
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
-import { LayeredLayoutIcon, RadialLayoutIcon } from './canvas/layout-icons.tsx';
+import { CanvasLayoutIcon, LayeredLayoutIcon, RadialLayoutIcon } from './canvas/layout-icons.tsx';
+import { RelationshipCanvas } from './canvas/relationship-canvas.tsx';
 import { LayeredRelationshipCanvas, RadialRelationshipCanvas } from './canvas/tree-canvases.tsx';
-import type { ContextMapNodeOffset } from './document/context-map-document.ts';
 import { buildFolderRelationshipProjection } from './graph/folder-relationship-projection.ts';
 import { DEFAULT_CONTEXT_MAP_LINE_FILTERS, updateContextMapLineFilter } from './graph/line-filters.ts';
+import { keepDraggedPlaces, type NodeOffsets } from './layout/scene-layout.ts';
 import { useFolderGraph } from './use-folder-graph.ts';
-
-type NodeOffsets = ReadonlyMap<string, ContextMapNodeOffset>;
 
 interface ContextMapSurfaceProps {
   readonly documentId: string;
@@ -37,11 +36,10 @@ interface ContextMapSurfaceProps {
 
 const LAYOUTS = [
   { id: 'radial', icon: RadialLayoutIcon },
+  { id: 'canvas', icon: CanvasLayoutIcon },
   { id: 'layered', icon: LayeredLayoutIcon },
 ] as const;
 type ContextMapLayoutMode = (typeof LAYOUTS)[number]['id'];
-
-const UNMOVED: NodeOffsets = new Map();
 
 /** The map itself, in the layout that the user has chosen from the pane's menu. */
 export function ContextMapSurface({
@@ -49,9 +47,11 @@ export function ContextMapSurface({
   dataPort,
   initialFolder,
   expandedFolderPaths,
+  manualOffsetsByNode,
   fileIconTheme,
   filesVisibility,
   onToggleFolder,
+  onManualOffsetsChange,
 }: ContextMapSurfaceProps): ReactNode {
   const { t } = useLocalization();
   const [layoutMode, setLayoutMode] = useRetainedEditorViewState<ContextMapLayoutMode>(
@@ -59,7 +59,7 @@ export function ContextMapSurface({
     'radial',
   );
   const [lineFilters, setLineFilters] = useState(DEFAULT_CONTEXT_MAP_LINE_FILTERS);
-  const { graph, failure } = useFolderGraph({
+  const { loader, graph, failure } = useFolderGraph({
     dataPort,
     folder: initialFolder,
     expandedFolderPaths,
@@ -69,7 +69,20 @@ export function ContextMapSurface({
     () => graph && buildFolderRelationshipProjection(graph, expandedFolderPaths),
     [graph, expandedFolderPaths],
   );
-  const toggleFolder = useStableEventCallback((folder: DataNode) => onToggleFolder(folder, UNMOVED));
+  const toggleFolder = useStableEventCallback((folder: DataNode) => {
+    if (!graph) return;
+    const { rootNodes: nodes, childrenByFolderPath } = graph;
+    const [before, after] = [
+      expandedFolderPaths,
+      expandedFolderPaths.symmetricDifference(new Set([folder.path])),
+    ].map((open) => ({
+      nodes,
+      childrenByFolderPath,
+      expandedFolderPaths: open,
+      ...buildFolderRelationshipProjection(graph, open),
+    }));
+    onToggleFolder(folder, keepDraggedPlaces(before!, after!, manualOffsetsByNode));
+  });
 
   const publish = useEditorPaneMenuContributionPublisher();
   useLayoutEffect(() => {
@@ -115,7 +128,8 @@ export function ContextMapSurface({
         </div>
       );
     }
-    if (!graph || !projection) {
+    // Links tell where the nodes of a free map stand.
+    if (!graph || !projection || (layoutMode === 'canvas' && !graph.hasLinks)) {
       return (
         <div className="folder-relationship-state" role="status">
           <LoaderCircle className="folder-relationship-spinner" size={18} strokeWidth={1.75} aria-hidden />
@@ -132,15 +146,23 @@ export function ContextMapSurface({
         </div>
       );
     }
-    const Canvas = layoutMode === 'radial' ? RadialRelationshipCanvas : LayeredRelationshipCanvas;
+    const shared = {
+      edges: projection.edges,
+      expandedFolderPaths,
+      fileIconTheme,
+      graph,
+      lineFilters,
+      onToggleFolder: toggleFolder,
+    };
+    if (layoutMode === 'radial') return <RadialRelationshipCanvas {...shared} />;
+    if (layoutMode === 'layered') return <LayeredRelationshipCanvas {...shared} />;
     return (
-      <Canvas
-        edges={projection.edges}
-        expandedFolderPaths={expandedFolderPaths}
-        fileIconTheme={fileIconTheme}
-        graph={graph}
-        lineFilters={lineFilters}
-        onToggleFolder={toggleFolder}
+      <RelationshipCanvas
+        {...shared}
+        relationshipCountByNode={projection.relationshipCountByNode}
+        manualOffsetsByNode={manualOffsetsByNode}
+        onManualOffsetsChange={onManualOffsetsChange}
+        onDraggingChange={loader.hold}
       />
     );
   }

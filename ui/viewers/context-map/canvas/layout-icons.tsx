@@ -35,6 +35,17 @@ export function RadialLayoutIcon({ size }: LayoutIconProps): ReactNode {
   );
 }
 
+export function CanvasLayoutIcon({ size }: LayoutIconProps): ReactNode {
+  const corners = [2, 9.5].flatMap((y) => [2, 9.5].map((x) => ({ x, y })));
+  return (
+    <LayoutIcon size={size}>
+      {corners.map(({ x, y }) => (
+        <rect key={`${x} ${y}`} x={x} y={y} width={4.5} height={4.5} rx={0.8} />
+      ))}
+    </LayoutIcon>
+  );
+}
+
 export function LayeredLayoutIcon({ size }: LayoutIconProps): ReactNode {
   return (
     <LayoutIcon size={size}>

@@ -8,6 +8,7 @@ import {
   type PointerEvent,
   type ReactNode,
 } from 'react';
+import { joinClassNames } from '../../../kit/controls/class-names.ts';
 import { useRetainedEditorViewState } from '../../../documents/editing/use-retained-editor-view-state.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import type { ScenePoint } from '../layout/disclosure-tree.ts';
@@ -19,19 +20,22 @@ import { getZoomedRelationshipViewport, type RelationshipViewportTransform } fro
 interface MapCanvasProps {
   /** Under this name the view is found again. */
   readonly viewRole: string;
-  readonly className: string;
+  readonly className?: string;
   readonly worldClassName: string;
   readonly width: number;
   readonly height: number;
   /** Where the nodes stand. Another map means that they have been laid out anew. */
   readonly places: ReadonlyMap<string, ScenePoint>;
+  readonly openFolders: ReadonlySet<string>;
   /** The point that stands in the middle of the canvas; without it the corners of scene and canvas lie on each other. */
   readonly center?: ScenePoint;
   /** What a fitted view shows; without it there is none. */
   readonly bounds?: SceneBounds;
   readonly minScale: number;
-  /** Somebody is dragging a node. */
-  readonly isDragging?: boolean;
+  /** Nodes move slowly to their new places, and so does the view that follows one of them. */
+  readonly areNodesGliding?: boolean;
+  /** Whether somebody is dragging a node. */
+  readonly isDragging?: () => boolean;
   /** Does not render when only the view moves. */
   readonly children: ReactNode;
 }
@@ -64,10 +68,12 @@ export function MapCanvas({
   width,
   height,
   places,
+  openFolders,
   center,
   bounds,
   minScale,
-  isDragging = false,
+  areNodesGliding = false,
+  isDragging = () => false,
   children,
 }: MapCanvasProps): ReactNode {
   const canvas = useRef<HTMLDivElement>(null);
@@ -89,14 +95,15 @@ export function MapCanvas({
     return () => observer.disconnect();
   }, [restored, setView, fit]);
 
-  const laidOut = useRef({ places, reference });
+  const laidOut = useRef({ places, reference, openFolders });
   useLayoutEffect(() => {
     const before = laidOut.current;
-    laidOut.current = { places, reference };
+    laidOut.current = { places, reference, openFolders };
     if (before.places === places) return;
-    const path = pressedPath.current ?? '';
+    const path = before.openFolders === openFolders ? '' : (pressedPath.current ?? '');
     const from = before.places.get(path) ?? before.reference;
     const to = places.get(path) ?? reference;
+    if (areNodesGliding) world.current!.dataset['gliding'] = 'true';
     setView((last) => {
       const scale = last.isFitted ? fit().scale : last.scale;
       // The folder that somebody has opened or closed stays under the pointer.
@@ -106,13 +113,14 @@ export function MapCanvas({
         (to[axis] - reference[axis]) * scale;
       return { ...last, x: keep('x'), y: keep('y'), scale };
     });
-  }, [places, reference, setView, fit]);
+  }, [places, reference, openFolders, areNodesGliding, setView, fit]);
 
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(rest.current), []);
   function moveView(move: (last: MapView) => MapView): void {
     const { dataset } = world.current!;
     dataset['moving'] = 'true';
+    delete dataset['gliding'];
     clearTimeout(rest.current);
     rest.current = setTimeout(() => delete dataset['moving'], REST_MS);
     setView(move);
@@ -131,7 +139,7 @@ export function MapCanvas({
     const { button, isPrimary, pointerId, clientX, clientY, currentTarget, target } = event;
     const isOnNode = (target as Element).closest(NODES) !== null;
     if (!(target as Element).closest('button')) currentTarget.focus({ preventScroll: true }); // for undo
-    if (button !== 0 || !isPrimary || pan.current || isDragging || isOnNode) return;
+    if (button !== 0 || !isPrimary || pan.current || isDragging() || isOnNode) return;
     try {
       currentTarget.setPointerCapture(pointerId);
     } catch {
@@ -156,7 +164,7 @@ export function MapCanvas({
   }
 
   function markNode({ target }: PointerEvent): void {
-    if (pan.current || isDragging) return;
+    if (pan.current || isDragging()) return;
     const card = (target as Element).closest<HTMLElement>('.folder-relationship-card');
     focusNode(card?.dataset['nodePath'] ?? null);
   }
@@ -181,7 +189,7 @@ export function MapCanvas({
     <div
       ref={canvas}
       role="presentation"
-      className={`folder-relationship-canvas ${className}`}
+      className={joinClassNames('folder-relationship-canvas', className)}
       tabIndex={-1}
       data-centered={center ? 'true' : undefined}
       onPointerDown={startPan}
@@ -189,7 +197,7 @@ export function MapCanvas({
       onPointerUp={finishPan}
       onPointerCancel={finishPan}
       onPointerOver={markNode}
-      onPointerLeave={() => !pan.current && !isDragging && focusNode(null)}
+      onPointerLeave={() => !pan.current && !isDragging() && focusNode(null)}
       onClickCapture={rememberPressed}
       onDoubleClick={({ target }) => !(target as Element).closest(NODES) && setView(fit())}
       onFocus={showFocused}

@@ -136,6 +136,7 @@ function createTreeCanvas<Place extends TreeNodePlace, Scene extends TreeScene<P
         width={scene.width}
         height={scene.height}
         places={scene.positions}
+        openFolders={expandedFolderPaths}
         center={center}
         bounds={bounds}
         minScale={MIN_TREE_SCALE}

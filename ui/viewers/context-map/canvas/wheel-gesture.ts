@@ -36,7 +36,7 @@ export interface RelationshipViewportTransform {
 export const EMPTY_CONTEXT_MAP_WHEEL_GESTURE_STATE: ContextMapWheelGestureState = Object.freeze({
   trackpadPanUntil: 0,
 });
-const MIN_SCALE = 0.35;
+export const MIN_SCALE = 0.35;
 const MAX_SCALE = 2.4;
 
 const PIXEL_DELTA_MODE = 0;
