@@ -63,8 +63,12 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
 
 const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"]*"|'[^']*'|[^"'>])*/g;
 
-/** A colour goes into a style as it is written. None may bring an address with it. */
+/**
+ * A colour goes into a style as it is written. None may bring an address with it, or come out of an entity: the format
+ * allows no document types.
+ */
 function disarmColours(text: string): string {
+  if (text.includes('<!DOCTYPE')) return '';
   return text.replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, ''));
 }
 
