@@ -15,15 +15,15 @@ interface ProjectWindow {
   end(): Promise<void>;
 }
 
-/** `files` are the texts by their names. */
+/** `files` are what is in them, by their names. */
 export async function openProjectWindow(
-  files: Readonly<Record<string, string>>,
+  files: Readonly<Record<string, string | Uint8Array>>,
   environment: NodeJS.ProcessEnv = {},
 ): Promise<ProjectWindow> {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
   const project = path.join(folder, 'project');
   mkdirSync(project);
-  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(project, name), text);
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(project, name), content);
   const application = launchApplication({ folder, arguments: [project], environment });
   const end = async () => {
     await application.end();

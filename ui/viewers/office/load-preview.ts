@@ -53,6 +53,12 @@ const KINDS: Readonly<Record<string, OfficeKind>> = {
   ...fill('pptx ppsx', 'presentation'),
   ...fill('odt odp ott otp', 'opendocument'),
 };
+const MAIN_PARTS: readonly (readonly [part: string, kind: OfficeKind])[] = [
+  ['word/document.xml', 'word'],
+  ['xl/workbook.xml', 'spreadsheet'],
+  ['ppt/presentation.xml', 'presentation'],
+];
+const CONTENTS_BYTES = 256 * 1024;
 const MIB = 1024 ** 2;
 /** What the workers take. */
 const MAX_BYTES = 26 * MIB;
@@ -83,8 +89,8 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
   const isOldText = extension === 'doc' || extension === 'rtf';
   const noConverter = unsupported(extension === 'doc' ? 'legacyWord' : 'richTextConverter');
   if (isOldText && !request.convert) return noConverter;
-  const kind = isOldText ? 'word' : KINDS[extension];
-  if (!kind) return unsupported('format');
+  const usual = isOldText ? 'word' : KINDS[extension];
+  if (!usual) return unsupported('format');
 
   let bytes: ArrayBuffer;
   try {
@@ -96,6 +102,7 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
     if (codeOf(error) === 'OFFICE_FILE_TOO_LARGE') return unsupported('resourceRejected', error);
     throw error;
   }
+  const kind = findPackageKind(bytes) ?? usual;
   if (kind === 'spreadsheet') {
     try {
       return { kind, workbook: await parseSpreadsheetInWorker(bytes, locale, signal) };
@@ -186,6 +193,14 @@ export function formatOfficeUnsupported(
 
 function unsupported(code: OfficeUnsupportedResult['code'], error?: unknown): OfficeUnsupportedResult {
   return { kind: 'unsupported', code, ...(error !== undefined && { failure: failureOf(error) }) };
+}
+
+/** The list of contents at the end of a package tells what it is, whatever its name says. */
+function findPackageKind(bytes: ArrayBuffer): OfficeKind | null {
+  if (!startsWith(bytes, [0x50, 0x4b])) return null;
+  const end = new Uint8Array(bytes, Math.max(0, bytes.byteLength - CONTENTS_BYTES));
+  const contents = new TextDecoder('latin1').decode(end);
+  return MAIN_PARTS.find(([part]) => contents.includes(part))?.[1] ?? null;
 }
 
 function startsWith(bytes: ArrayBuffer, start: readonly number[]): boolean {

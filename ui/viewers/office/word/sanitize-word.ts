@@ -103,6 +103,7 @@ const UNSAFE_CSS =
 
 /** Whether a style could load or run anything. */
 function containsUnsafeDocxCss(css: string): boolean {
+  if (!/[\\(@]|script|behavior|binding/i.test(css)) return false; // most of them, by far
   // What looks like a comment may stand in a text: it is judged too.
   const text = resolveEscapes(css);
   if (UNSAFE_CSS.test(text)) return true;

@@ -5,7 +5,7 @@ import {
   WORD_PAGE_CLASS,
 } from './sanitize-word.ts';
 import { numberWordPages } from './word-fields.ts';
-import { alignWordTabs } from './word-tabs.ts';
+import { alignWordTabs, TAB_CLASS } from './word-tabs.ts';
 import { resolveWordPreviewScale, type WordPreviewZoom } from './word-zoom.ts';
 
 export interface ShownWordPages {
@@ -38,6 +38,7 @@ const STYLES = `
   .${WORD_PAGE_CLASS} a[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}] {
     text-decoration: underline; cursor: var(--mv-clickable-cursor, default);
   }
+  .office-docx-body span.${TAB_CLASS} { font-size: 0; tab-size: 0; }
   a[href^="#"] { cursor: var(--mv-clickable-cursor, default); }
   :focus-visible { outline: 2px solid #2563eb; outline-offset: 1px; }
 `;
@@ -48,6 +49,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
   const scroller = host.parentElement!;
   let zoom: WordPreviewZoom = 'fit';
   let pageWidth = 0;
+  let paneWidth = 0;
   let shown: WordPages | null = null;
 
   const follow = (event: Event): void => {
@@ -96,17 +98,19 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
 
   function layOut({ tabStops, defaultTabStop }: WordPages): void {
     setScale(1);
+    paneWidth = host.clientWidth;
     pageWidth = findPages()[0]?.getBoundingClientRect().width ?? 0;
     alignWordTabs(root, tabStops, defaultTabStop);
     scale();
   }
 
   function fit(): void {
+    paneWidth = host.clientWidth;
     if (pageWidth > 0) keepPlace(scale);
   }
 
   function scale(): void {
-    const availableWidth = host.clientWidth - SIDE_ALLOWANCE;
+    const availableWidth = paneWidth - SIDE_ALLOWANCE;
     const next = resolveWordPreviewScale(zoom, { availableWidth, pageWidth });
     setScale(next);
     reader.onScale(next);

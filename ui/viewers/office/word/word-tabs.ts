@@ -1,7 +1,6 @@
 import type { WordNode, WordStyleLookup, WordTabStop } from './word-model.ts';
 
-const TAB_CLASS = 'word-tab';
-const MAX_TABS_IN_LINE = 16;
+export const TAB_CLASS = 'word-tab';
 /** How much of the text behind a tab stands before its stop. */
 const SHARES: Readonly<Record<string, number>> = { right: 1, end: 1, decimal: 1, center: 0.5 };
 const POINTS = 72 / 96;
@@ -20,7 +19,8 @@ export function markWordTabs(
         return child;
       }
       const number = stops.push(findStops(owner, findProperties)) - 1;
-      return { type: 'run', className: `${TAB_CLASS} ${TAB_CLASS}-${number}`, children: [child] };
+      const children = [{ type: 'text', text: '\t' }]; // copied texts have real ones
+      return { type: 'run', className: `${TAB_CLASS} ${TAB_CLASS}-${number}`, children };
     });
   };
   for (const root of roots) visit(root, root);
@@ -40,8 +40,8 @@ function findStops(paragraph: WordNode, findProperties: WordStyleLookup): readon
 }
 
 /**
- * Gives the tabs their widths; the pages must be laid out in their own size. Reads the places of all tabs at once and
- * then widens them: first the first tab of each paragraph, then the second.
+ * Gives the tabs their widths, once the pages are laid out in their own size. All places are read before anything is
+ * written: a long price list would otherwise be laid out anew for each of its tabs.
  */
 export function alignWordTabs(
   root: ParentNode,
@@ -49,57 +49,76 @@ export function alignWordTabs(
   defaultStop: number,
 ): void {
   const lines = Map.groupBy(root.querySelectorAll<HTMLElement>(`.${TAB_CLASS}`), (tab) => tab.closest('p'));
-  for (const tabs of lines.values()) for (const tab of tabs) tab.removeAttribute('style');
-  for (let turn = 0; turn < MAX_TABS_IN_LINE; turn += 1) {
-    const styles = [...lines].flatMap(([line, tabs]) => {
-      const tab = tabs[turn];
-      return line && tab ? [[tab, measure(line, tab, tabs[turn + 1], stops, defaultStop)] as const] : [];
-    });
-    if (styles.length === 0) return;
-    for (const [tab, style] of styles) tab.style.cssText = style;
-  }
+  const styles = [...lines].flatMap(([line, tabs]) =>
+    line
+      ? measureLine(line, tabs, (tab) => stops[Number(/\d+$/.exec(tab.className)?.[0])] ?? [], defaultStop)
+      : [],
+  );
+  for (const [tab, style] of styles) tab.style.cssText = style;
 }
 
-function measure(
+function measureLine(
   line: HTMLElement,
-  tab: HTMLElement,
-  next: HTMLElement | undefined,
-  allStops: readonly (readonly WordTabStop[])[],
+  tabs: readonly HTMLElement[],
+  findStopsOf: (tab: HTMLElement) => readonly WordTabStop[],
   defaultStop: number,
-): string {
+): readonly (readonly [tab: HTMLElement, style: string])[] {
   const { direction, marginInlineStart, marginInlineEnd } = getComputedStyle(line);
-  const [indent, room] = [marginInlineStart, marginInlineEnd].map((margin) => Number.parseFloat(margin) || 0);
+  const [indent, room] = [marginInlineStart, marginInlineEnd].map(
+    (margin) => (Number.parseFloat(margin) || 0) * POINTS,
+  );
   const box = line.getBoundingClientRect();
-  const place = tab.getBoundingClientRect();
-  const before = direction === 'rtl' ? box.right - place.right : place.left - box.left;
-  // Everything is counted from the margin of the page, in points.
-  const at = (before + indent!) * POINTS;
-  const end = (indent! + box.width + Math.max(0, room!)) * POINTS;
-  const stops = (allStops[Number(/\d+$/.exec(tab.className)?.[0])] ?? []).map(({ position, ...stop }) => {
+  // Everything is counted from the margin of the page, in points. Headers like to name stops beyond the other one.
+  const end = indent! + box.width * POINTS + Math.max(0, room!);
+  const places = tabs.map((tab) => {
+    const { top, left, right } = tab.getBoundingClientRect();
+    const start = direction === 'rtl' ? box.right - right : left - box.left;
+    const widened = Number.parseFloat(tab.style.paddingInlineStart) || 0;
+    return { top, start: start * POINTS + indent!, widened };
+  });
+  let shift = 0;
+  return tabs.map((tab, index) => {
+    const { top, start, widened } = places[index]!;
+    const next = places[index + 1];
+    if (places[index - 1]?.top !== top) shift = 0; // in the next line
+    const at = start + shift;
+    const stop = findStop(findStopsOf(tab), { at, indent: indent!, end });
+    const usual = (Math.floor(at / defaultStop + 0.02) + 1) * defaultStop;
+    const share = SHARES[stop?.style ?? ''] ?? 0;
+    const measureBehind = (): number =>
+      next?.top === top ? next.start - start - widened : measureRest(line, tab) * POINTS;
+    const behind = share === 0 ? 0 : share * (measureBehind() + 1);
+    const width = Math.max(0, Math.min(stop?.position ?? usual, end) - at - behind);
+    shift += width - widened;
+    return [tab, `padding-inline-start:${width}pt;${findRule(tab, stop?.leader)}`] as const;
+  });
+}
+
+function findStop(
+  stops: readonly WordTabStop[],
+  { at, indent, end }: { readonly at: number; readonly indent: number; readonly end: number },
+) {
+  const places = stops.map(({ position, ...stop }) => {
     const number = Number.parseFloat(position);
     return { ...stop, position: position.endsWith('%') ? (number / 100) * end : number };
   });
-  const usual = (Math.floor(at / defaultStop + 0.02) + 1) * defaultStop;
   // Where the first line hangs out, the others begin at a stop too.
-  const stop = [{ position: indent! * POINTS, style: 'left', leader: 'none' }, ...stops]
+  return [{ position: indent, style: 'left', leader: 'none' }, ...places]
     .filter(({ position }) => position > at + 0.5)
     .toSorted((one, other) => one.position - other.position)[0];
-  const position = Math.min(stop?.position ?? usual, end); // headers like to name one beyond the margin
-  const share = SHARES[stop?.style ?? ''] ?? 0;
-  const width = Math.max(0, position - at - share * (measureBehind(line, tab, next) * POINTS + 1));
-  const isUnderlined = getComputedStyle(tab.parentElement!).textDecorationLine.includes('underline');
-  const rule = isUnderlined || (stop?.leader ?? 'none') !== 'none';
-  const look = !isUnderlined && /dot/i.test(stop?.leader ?? '') ? 'dotted' : 'solid';
-  return `display:inline-block;overflow:hidden;width:${width}pt;height:1em;text-indent:0;vertical-align:baseline;${
-    rule ? `border-bottom:1px ${look}` : ''
-  }`;
 }
 
-/** The text up to the next tab, or the end. */
-function measureBehind(line: HTMLElement, tab: HTMLElement, next: HTMLElement | undefined): number {
+/** The text up to the end. */
+function measureRest(line: HTMLElement, tab: HTMLElement): number {
   const behind = document.createRange();
   behind.setStartAfter(tab);
-  if (next) behind.setEndBefore(next);
-  else behind.setEndAfter(line.lastChild!);
+  behind.setEndAfter(line.lastChild!);
   return behind.getBoundingClientRect().width;
+}
+
+/** Dots that lead to the number of a page, or a line to sign on. */
+function findRule(tab: HTMLElement, leader: string | undefined): string {
+  const isUnderlined = getComputedStyle(tab.parentElement!).textDecorationLine.includes('underline');
+  if (!isUnderlined && (leader ?? 'none') === 'none') return '';
+  return `border-bottom:1px ${!isUnderlined && /dot/i.test(leader!) ? 'dotted' : 'solid'}`;
 }
