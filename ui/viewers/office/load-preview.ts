@@ -9,8 +9,7 @@ import { getEditorTaskSignalOwner } from '../../documents/tasks/task-signal-owne
 import { fetchOfficeArrayBuffer } from './fetch-file.ts';
 // oxlint-disable-next-line import/default -- the bundler makes the address
 import script from './office-text.worker.ts?worker&url';
-import type { OfficeAnswer, OfficeQuestion } from './office-text.worker.ts';
-import type { OfficePackage } from './packages/office-package.ts';
+import type { OfficeAnswer, OfficeQuestion, PresentationParts } from './office-text.worker.ts';
 import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
 import { parseSpreadsheetInWorker } from './workbook/parse-in-worker.ts';
 import type { SpreadsheetPreviewResult } from './workbook/workbook-model.ts';
@@ -26,10 +25,8 @@ export type OfficePreviewResult =
   | ({ readonly kind: 'opendocument'; readonly title: string } & OpenDocumentText)
   | OfficeUnsupportedResult;
 
-/** An open package. What is no text is still as it was packed. */
-export interface CheckedPresentation extends Pick<OfficePackage, 'entries'> {
+export interface CheckedPresentation extends PresentationParts {
   readonly bytes: ArrayBuffer;
-  readonly texts: ReadonlyMap<string, string>;
 }
 
 export interface OfficeUnsupportedResult {
@@ -115,11 +112,11 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
   // Documents with a password, and those from before 2007 under a new name.
   if (startsWith(bytes, [0xd0, 0xcf, 0x11, 0xe0])) return unsupported('protected');
   try {
-    const text = kind === 'opendocument' ? kind : null;
-    const checked = await checkOfficePackage(bytes, kind, text, signal);
+    const wanted = { word: null, presentation: 'slides', opendocument: 'opendocument' } as const;
+    const checked = await checkOfficePackage(bytes, kind, wanted[kind], signal);
+    if (kind === 'word') return { kind, bytes: checked.bytes };
     if (kind === 'opendocument') return { kind, title: name, ...(checked.text as OpenDocumentText) };
-    const { kept: texts, entries } = checked;
-    return kind === 'word' ? { kind, bytes: checked.bytes } : { kind, bytes: checked.bytes, texts, entries };
+    return { kind, bytes: checked.bytes, ...(checked.text as PresentationParts) };
   } catch (error) {
     if (signal.aborted) throw error;
     return unsupported('unsafePackage', error);
@@ -146,7 +143,6 @@ function checkOfficePackage(
     kind: kind === 'opendocument' ? kind : 'ooxml',
     limits: LIMITS[kind],
     text,
-    keep: kind === 'presentation' && !text ? /^ppt\/(?!notes).*\.(?:xml|rels)$/ : null,
   };
   return runEditorWorker(text ? 'office-text' : 'office-validation', {
     script,

@@ -1,6 +1,7 @@
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import {
   openOfficePackage,
+  openOfficePackageToRead,
   type OfficePackage,
   type OfficePackageLimits,
 } from './packages/office-package.ts';
@@ -12,21 +13,24 @@ import {
   type PresentationText,
 } from './read-slide-texts.ts';
 
-/** Checks a package, and reads its text if that is wanted. The bytes come back for whoever draws them. */
+/** Checks a package, or reads what is wanted of it. The bytes come back for whoever draws them. */
 export interface OfficeQuestion {
   readonly bytes: ArrayBuffer;
   readonly kind: OfficePackageKind;
   readonly limits: OfficePackageLimits;
-  readonly text: 'presentation' | 'opendocument' | null;
-  /** These come back expanded. */
-  readonly keep: RegExp | null;
+  readonly text: keyof typeof READERS | null;
+}
+
+/** What slides are drawn from. Pictures are still packed: `readOfficeEntry` checks and expands them. */
+export interface PresentationParts extends Pick<OfficePackage, 'entries'> {
+  readonly texts: ReadonlyMap<string, string>;
 }
 
 export type OfficeAnswer =
-  | (Pick<OfficePackage, 'entries' | 'kept'> & {
+  | {
       readonly bytes: ArrayBuffer;
-      readonly text: PresentationText | OpenDocumentText | null;
-    })
+      readonly text: PresentationText | OpenDocumentText | PresentationParts | null;
+    }
   | { readonly failure: Failure };
 
 addEventListener('message', ({ data }: MessageEvent<OfficeQuestion>) => {
@@ -36,9 +40,33 @@ addEventListener('message', ({ data }: MessageEvent<OfficeQuestion>) => {
   );
 });
 
-async function answer({ bytes, kind, limits, text, keep }: OfficeQuestion) {
-  const opened = await openOfficePackage(new Uint8Array(bytes), limits, kind, keep);
-  const extract = text === 'presentation' ? extractPresentationText : extractOpenDocumentText;
-  const { entries, kept } = opened;
-  return { bytes, entries, kept, text: text && (await extract(opened)) } satisfies OfficeAnswer;
+const READERS = {
+  slides: readPresentationParts,
+  presentation: extractPresentationText,
+  opendocument: extractOpenDocumentText,
+} as const;
+
+async function answer({ bytes, kind, limits, text }: OfficeQuestion) {
+  const archive = new Uint8Array(bytes);
+  if (text) {
+    return {
+      bytes,
+      text: await READERS[text](openOfficePackageToRead(archive, limits, kind)),
+    } satisfies OfficeAnswer;
+  }
+  await openOfficePackage(archive, limits, kind);
+  return { bytes, text } satisfies OfficeAnswer;
+}
+
+async function readPresentationParts({
+  entries,
+  names,
+  readText,
+}: OfficePackage): Promise<PresentationParts> {
+  const texts = new Map<string, string>();
+  for (const name of names) {
+    // oxlint-disable-next-line no-await-in-loop -- never more than one is expanded
+    if (/^ppt\/(?!notes).*\.(?:xml|rels)$/.test(name)) texts.set(name, (await readText(name))!);
+  }
+  return { entries, texts };
 }

@@ -18,8 +18,6 @@ export interface OfficePackage {
   readonly readText: (name: string) => Promise<string | null>;
   /** The same in pieces, for what is too long to be held; whoever has enough may stop. */
   readonly readPieces: (name: string) => AsyncGenerator<string>;
-  /** The texts that were asked for: they have been expanded anyway. */
-  readonly kept: ReadonlyMap<string, string>;
 }
 
 class OfficePackageValidationError extends Error {
@@ -40,15 +38,11 @@ export async function openOfficePackage(
   archive: Uint8Array<ArrayBuffer>,
   limits: OfficePackageLimits,
   kind: OfficePackageKind = 'ooxml',
-  keep: RegExp | null = null,
 ): Promise<OfficePackage> {
   const entries = preflightOfficePackage(archive, kind, limits);
-  const kept = new Map<string, string>();
   let startTags = 0;
   for (const entry of entries) {
     const countTags = /^word\/.*\.xml$/is.test(entry.name) ? createStartTagCounter() : null;
-    const decoder = keep?.test(entry.name) ? new TextDecoder() : null;
-    let text = '';
     // oxlint-disable-next-line no-await-in-loop -- never more than one is expanded
     for await (const chunk of expand(archive, entry)) {
       startTags += countTags?.(chunk) ?? 0;
@@ -58,11 +52,9 @@ export async function openOfficePackage(
           'The DOCX package contains too many XML start tags for a safe preview.',
         );
       }
-      text += decoder?.decode(chunk, { stream: true }) ?? '';
     }
-    if (decoder) kept.set(entry.name, text + decoder.decode());
   }
-  return createReader(archive, entries, kept);
+  return createReader(archive, entries);
 }
 
 /** For whoever reads it only here: each file is checked while it is expanded. */
@@ -71,14 +63,10 @@ export function openOfficePackageToRead(
   limits: ZipLimits,
   kind: OfficePackageKind,
 ): OfficePackage {
-  return createReader(archive, preflightOfficePackage(archive, kind, limits), new Map());
+  return createReader(archive, preflightOfficePackage(archive, kind, limits));
 }
 
-function createReader(
-  archive: Uint8Array<ArrayBuffer>,
-  entries: readonly ZipEntry[],
-  kept: ReadonlyMap<string, string>,
-): OfficePackage {
+function createReader(archive: Uint8Array<ArrayBuffer>, entries: readonly ZipEntry[]): OfficePackage {
   const files = new Map(entries.filter(({ isFolder }) => !isFolder).map((entry) => [entry.name, entry]));
   async function* readPieces(name: string): AsyncGenerator<string> {
     const entry = files.get(name);
@@ -89,7 +77,6 @@ function createReader(
   }
   return {
     entries,
-    kept,
     names: [...files.keys()],
     readPieces,
     async readText(name) {
