@@ -12,7 +12,7 @@ const LOCK_RETRY_MS = 100;
 const GIT_NETWORK_TIMEOUT_MS = 60_000;
 
 /** Nobody expects a window that asks for a password. */
-const NO_QUESTIONS = { GIT_ASKPASS: '', SSH_ASKPASS_REQUIRE: 'never' };
+export const NO_QUESTIONS = { GIT_ASKPASS: '', SSH_ASKPASS_REQUIRE: 'never' };
 
 /**
  * Hooks and filters look for programs where the user's terminal finds them. Reading that can take seconds, so it begins
@@ -53,16 +53,18 @@ export async function changeGit(
       // Git takes the locks before it changes anything, so nothing has happened yet.
       const lock = findLock(error);
       if (lock === null || Date.now() > patience) throw error;
-      const mayRepeat = isOneStep && lock.endsWith('index.lock');
+      const mayRepeat = isOneStep && /(?:index|config)\.lock$/.test(lock);
       if (!(await removeDeadLock(rootPath, lock)) && !mayRepeat) throw error;
       await delay(LOCK_RETRY_MS);
     }
   }
 }
 
-/** The lock of somebody else that has stopped a command. */
+/** The lock of somebody else that has stopped a command: its path, or its name among git's own files. */
 export function findLock(error: unknown): string | null {
-  return /Unable to create '(.+\.lock)': File exists/.exec(getGitErrorOutput(error))?.[1] ?? null;
+  const output = getGitErrorOutput(error);
+  if (/could not lock config file .+: File exists/.test(output)) return 'config.lock';
+  return /Unable to create '(.+\.lock)': File exists/.exec(output)?.[1] ?? null;
 }
 
 /** Talks with a remote for as long as it takes, if only something goes on. */

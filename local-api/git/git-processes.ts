@@ -13,8 +13,9 @@ const FOREIGN_LOCK_MS = 30_000;
  * Git that is killed, or loses its power, leaves its locks behind. Nobody else would ever remove them. Git has named the
  * lock beside names of files, which may say anything: only what lies among git's own files is a lock.
  */
-export async function removeDeadLock(rootPath: string, lock: string): Promise<boolean> {
+export async function removeDeadLock(rootPath: string, name: string): Promise<boolean> {
   const { commonDir } = await resolveGitRepositoryIdentity(rootPath);
+  const lock = path.resolve(commonDir ?? rootPath, name);
   const folder = await realpath(path.dirname(lock)).catch(() => null);
   if (commonDir === null || folder === null || !isSameOrInsidePath(commonDir, folder)) return false;
   const now = Date.now();

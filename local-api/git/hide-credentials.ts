@@ -6,9 +6,15 @@ const PASSWORD = /\b([a-z][a-z\d+.-]*:\/\/[^\s:/?#@'"]*):[^\s/?#'"]*@/gi;
 /** The address of an access point on the cloud is its key. */
 const ACCESS_KEY = /(\/git\/ap\/)([^\s/'"]+?)(?=\.git\b)/gi;
 
+/** Begins every credential that the application makes for a project on the cloud. */
+export const CLOUD_GIT_CREDENTIAL_PREFIX = 'mvg_';
+const CLOUD_CREDENTIAL = new RegExp(String.raw`\b${CLOUD_GIT_CREDENTIAL_PREFIX}[\w-]+`, 'g');
+
 /** Git prints addresses as they are configured. What people see, copy or find in a log holds no secret. */
 export function hideCredentials(text: string): string {
-  return hideUserInfo(text).replace(ACCESS_KEY, (_, start: string, key: string) => start + maskSecret(key));
+  return hideUserInfo(text)
+    .replace(CLOUD_CREDENTIAL, '[redacted]')
+    .replace(ACCESS_KEY, (_, start: string, key: string) => start + maskSecret(key));
 }
 
 /** For an address that must still lead to the same place. */

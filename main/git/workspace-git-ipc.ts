@@ -1,7 +1,7 @@
 import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
 import { disposeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
 import { prepareGitChanges } from '#local-api/git/change-git.ts';
-import { removeWorkspaceGitRemote } from '#local-api/git/cloud-remote-actions.ts';
+import { removeWorkspaceGitRemote } from '#local-api/git/cloud/remove-git-remote.ts';
 import { setWorkspaceGitAuthor } from '#local-api/git/commit-author.ts';
 import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
 import { readGitConflict, resolveGitConflict } from '#local-api/git/conflicted-file.ts';

@@ -7,6 +7,7 @@ import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import type { SecretBox } from '#runtime/port.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
 import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { sealText } from '../../cloud/sealed-text.ts';
 
 /** Each key in a file of its own, sealed with the system's keyring. Elsewhere only its reference is known. */
 export interface ModelCredentialStore {
@@ -30,10 +31,10 @@ export function createModelCredentialStore(folder: string, secrets: SecretBox): 
   const fileOf = (reference: string) => path.join(folder, `${reference}.json`);
 
   async function create(key: string): Promise<string> {
-    const sealed = secrets.backend() === 'basic_text' ? null : await secrets.encrypt(key).catch(() => null);
+    const sealed = await sealText(secrets, key).catch(() => null);
     if (!sealed) throw connectionError('SECURE_STORAGE_UNAVAILABLE');
     const reference = randomUUID();
-    const encrypted = Buffer.from(sealed).toString('base64');
+    const { data: encrypted } = sealed;
     await writeDurableFile(fileOf(reference), JSON.stringify({ version: VERSION, encrypted }));
     return reference;
   }

@@ -1,0 +1,140 @@
+import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
+import { askGit } from '../ask-git.ts';
+import { changeGit } from '../change-git.ts';
+import { normalizeGitRemoteUrl } from '../cloud-remote-address.ts';
+import { execGit } from '../git-command.ts';
+import { explainDiagnostic } from './run-for-cloud.ts';
+import { readCloudMain } from './cloud-main.ts';
+import {
+  approveManagedCredential,
+  assertManagedCredential,
+  cleanupManagedCredential,
+  type ManagedCredential,
+} from './managed-credential.ts';
+
+/** The local remote that leads to the project on the cloud. */
+export const CLOUD_REMOTE_NAME = 'marrovek';
+
+export type CloudRemoteInspection =
+  | { readonly kind: 'missing' }
+  /** Somebody else's, or one that fetches from and pushes to different places. */
+  | { readonly kind: 'conflict' }
+  | { readonly kind: 'exact'; readonly url: string };
+
+/** What an operation knows of the remote that it adds. */
+export interface CloudRemoteOperation extends ManagedCredential {
+  /** Written before the remote is added: from then on it belongs to the operation. */
+  readonly remote_add_intent: boolean;
+}
+
+/** @public for publishing */
+export async function inspectCloudRemote(rootPath: string): Promise<CloudRemoteInspection> {
+  const read = async (...args: readonly string[]) => {
+    const { stdout } = await execGit(rootPath, ['remote', ...args], { optionalLocks: false });
+    return stdout.split('\n').filter(Boolean);
+  };
+  const names = (await read()).filter((name) => name.toLowerCase() === CLOUD_REMOTE_NAME);
+  if (names.length === 0) return { kind: 'missing' };
+  if (names.length > 1 || names[0] !== CLOUD_REMOTE_NAME) return { kind: 'conflict' };
+  const [fetched, pushed] = await Promise.all([
+    read('get-url', '--all', CLOUD_REMOTE_NAME),
+    read('get-url', '--push', '--all', CLOUD_REMOTE_NAME),
+  ]);
+  const [url] = fetched;
+  const isOnePlace = fetched.length === 1 && pushed.length === 1 && pushed[0] === url;
+  return isOnePlace && url ? { kind: 'exact', url } : { kind: 'conflict' };
+}
+
+/**
+ * Before an operation begins.
+ * @public for publishing
+ */
+export async function assertNoCloudRemote(rootPath: string): Promise<void> {
+  if ((await inspectCloudRemote(rootPath)).kind === 'missing') return;
+  throw conflict("A Git remote named 'marrovek' already exists. Rename or remove it before publishing.");
+}
+
+/**
+ * Before one goes on.
+ * @public for publishing
+ */
+export async function assertResumableCloudRemote(rootPath: string, url: string | null): Promise<void> {
+  const remote = await inspectCloudRemote(rootPath);
+  if (remote.kind === 'missing' || (remote.kind === 'exact' && remote.url === url)) return;
+  throw conflict("The pending publish operation found a conflicting 'marrovek' Git remote.");
+}
+
+export async function assertExactCloudRemote(rootPath: string, url: string): Promise<void> {
+  const remote = await inspectCloudRemote(rootPath);
+  if (remote.kind === 'exact' && remote.url === url) return;
+  throw conflict('Canonical MarroVek Git remote changed during publish.');
+}
+
+/**
+ * Ties the repository to its project on the cloud, so that pull and push work from now on. Begins where an earlier try has
+ * stopped.
+ */
+export async function configureCloudRemote(
+  rootPath: string,
+  operation: CloudRemoteOperation,
+  secret: string,
+): Promise<void> {
+  const url = normalizeGitRemoteUrl(operation.canonical_remote_url);
+  const remote = await inspectCloudRemote(rootPath);
+  const isOwn = remote.kind === 'exact' && remote.url === url && operation.remote_add_intent;
+  if (remote.kind !== 'missing' && !isOwn) {
+    throw conflict("A Git remote named 'marrovek' already exists with a different canonical URL.");
+  }
+  await during('storing the Git credential', approveManagedCredential(rootPath, operation, secret));
+  await during('creating the local Cloud remote', addRemote(rootPath, url, isOwn));
+  await during('verifying the local Cloud remote', assertExactCloudRemote(rootPath, url));
+  await during('verifying Cloud Git access', readCloudMain(rootPath, operation, secret));
+  await during(
+    'verifying the managed credential configuration',
+    assertManagedCredential(rootPath, operation),
+  );
+}
+
+/** Git writes the address and what is fetched one after the other, and can be stopped in between. */
+async function addRemote(rootPath: string, url: string, isThere: boolean): Promise<void> {
+  if (!isThere) {
+    await changeGit(rootPath, ['remote', 'add', CLOUD_REMOTE_NAME, url]);
+    return;
+  }
+  const key = `remote.${CLOUD_REMOTE_NAME}.fetch`;
+  const isFetched = await askGit(rootPath, ['config', '--get-all', key]);
+  const rule = `+refs/heads/*:refs/remotes/${CLOUD_REMOTE_NAME}/*`;
+  if (!isFetched) await changeGit(rootPath, ['config', '--local', key, rule]);
+}
+
+async function during(stage: string, step: Promise<unknown>): Promise<void> {
+  try {
+    await step;
+  } catch (error) {
+    if (isPublishError(error)) throw error;
+    const message = `Unable to configure the canonical MarroVek Cloud Git remote while ${stage}.`;
+    throw createPublishError('REMOTE_CONFIG_FAILED', `${message} ${explainDiagnostic(error)}`, true, error);
+  }
+}
+
+/**
+ * After an operation was given up. What the user has changed meanwhile stays.
+ * @public for publishing
+ */
+export async function removeOwnCloudRemote(rootPath: string, operation: CloudRemoteOperation): Promise<void> {
+  await cleanupManagedCredential(rootPath, operation);
+  const remote = await inspectCloudRemote(rootPath);
+  if (!operation.remote_add_intent || remote.kind !== 'exact') return;
+  if (remote.url !== operation.canonical_remote_url) return;
+  await changeGit(rootPath, ['remote', 'remove', CLOUD_REMOTE_NAME]);
+}
+
+/** From now on the branch is pulled from the cloud and pushed there. */
+export async function followCloudMain(rootPath: string, branch: string, remoteHead: string): Promise<void> {
+  await changeGit(rootPath, ['update-ref', `refs/remotes/${CLOUD_REMOTE_NAME}/main`, remoteHead]);
+  await changeGit(rootPath, ['branch', `--set-upstream-to=${CLOUD_REMOTE_NAME}/main`, branch]);
+}
+
+function conflict(message: string): Error {
+  return createPublishError('REMOTE_CONFLICT', message);
+}
