@@ -1,4 +1,3 @@
-import { CFB } from '@e965/xlsx';
 import { clamp } from './read-look.ts';
 import { DEFAULT_VIEW } from './source-workbook.ts';
 import type { SpreadsheetView } from './workbook-model.ts';
@@ -10,12 +9,8 @@ const HEADER_BYTES = 4;
 const WINDOW = { gridLines: 0x02, frozen: 0x08, rightToLeft: 0x40 };
 
 /** How the sheets of a workbook from before 2007 were last looked at, in their order. */
-export function readBinaryViews(bytes: Uint8Array): readonly SpreadsheetView[] {
-  const container = CFB.read(bytes, { type: 'array' });
-  const { content } = CFB.find(container, '/Workbook') ?? {};
-  if (!content) return [];
-  const stream = Uint8Array.from(content as ArrayLike<number>);
-  const data = new DataView(stream.buffer);
+export function readBinaryViews(records: Uint8Array): readonly SpreadsheetView[] {
+  const data = new DataView(records.buffer, records.byteOffset, records.byteLength);
   const views: SpreadsheetView[] = [];
   let depth = 0;
   let isFrozen = false;

@@ -1,6 +1,9 @@
-import { read, utils, type CellObject, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import * as library from '@e965/xlsx';
+import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx';
+import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { readBinaryViews } from './binary-views.ts';
+import { isCompoundFile, openCompoundFile } from './compound-file.ts';
 import { readRgb } from './read-look.ts';
 import {
   createRangeFinder,
@@ -15,8 +18,8 @@ import { MAX_SPREADSHEET_ROWS, type SpreadsheetCellStyle, type SpreadsheetView }
 
 /** Workbooks from before 2007, binary ones, and whatever else has been saved under their names. */
 export function readBinaryWorkbook(bytes: Uint8Array): SourceWorkbook {
-  const { SheetNames, Sheets, Workbook } = parse(bytes);
-  const views = isCompoundFile(bytes) ? readBinaryViews(bytes) : [];
+  const { book, views } = parse(bytes);
+  const { SheetNames, Sheets, Workbook } = book;
   const styles: SpreadsheetCellStyle[] = [{}];
   const known = new Map<string, number>();
   /** Of the look, nothing but the colour behind a cell is told. */
@@ -39,25 +42,33 @@ export function readBinaryWorkbook(bytes: Uint8Array): SourceWorkbook {
   };
 }
 
-function parse(bytes: Uint8Array): WorkBook {
-  try {
-    return read(bytes, {
-      type: 'array',
-      dense: true,
-      sheetRows: MAX_SPREADSHEET_ROWS,
-      cellStyles: true,
-      cellNF: true,
-      cellText: false,
-      raw: true, // of a text nobody knows whether its commas are decimal ones
-    });
-  } catch (error) {
-    if (!/password|encrypt/i.test(describeError(error))) throw error;
-    throw passwordNeeded();
-  }
-}
+const READING: ParsingOptions = {
+  type: 'array',
+  dense: true,
+  sheetRows: MAX_SPREADSHEET_ROWS,
+  cellStyles: true,
+  cellNF: true,
+  sheetStubs: true,
+  cellText: false,
+  raw: true, // of a text nobody knows whether its commas are decimal ones
+};
 
-function isCompoundFile(bytes: Uint8Array): boolean {
-  return [0xd0, 0xcf, 0x11, 0xe0].every((byte, index) => bytes[index] === byte);
+/** The library joins the sectors of old files a hundred times slower than we do. */
+const { parse_xlscfb: parseStream } = library as unknown as {
+  parse_xlscfb(stream: Uint8Array, options: ParsingOptions): WorkBook;
+};
+
+function parse(bytes: Uint8Array): { readonly book: WorkBook; readonly views: readonly SpreadsheetView[] } {
+  try {
+    if (!isCompoundFile(bytes)) return { book: library.read(bytes, { ...READING }), views: [] };
+    const streams = openCompoundFile(bytes);
+    if (streams.has('EncryptedPackage')) throw passwordNeeded();
+    const content = (streams.get('Workbook') ?? streams.get('Book'))?.();
+    if (!content) throw codedError('NO_WORKBOOK', 'This file holds no workbook.');
+    return { book: parseStream(content, { ...READING, type: 'buffer' }), views: readBinaryViews(content) };
+  } catch (error) {
+    throw /password|encrypt/i.test(describeError(error)) ? passwordNeeded() : error;
+  }
 }
 
 function convertSheet(
@@ -68,7 +79,7 @@ function convertSheet(
   const reference: string | undefined = sheet['!fullref'] ?? sheet['!ref'];
   const used = createRangeFinder();
   if (reference !== undefined) {
-    const { s, e } = utils.decode_range(reference);
+    const { s, e } = library.utils.decode_range(reference);
     used.add(s.r, s.c);
     used.add(e.r, e.c);
   }
@@ -99,6 +110,6 @@ function convertSheet(
 function convertCell(cell: CellObject, findStyle: (cell: CellObject) => number): SourceCell {
   const { t: type, v: value, f: formula = null, z: format = 0 } = cell;
   const common = { format, formula, style: findStyle(cell) };
-  if (type === 'e') return { ...common, value: utils.format_cell(cell), isError: true };
+  if (type === 'e') return { ...common, value: library.utils.format_cell(cell), isError: true };
   return { ...common, value: type === 'z' || value instanceof Date ? null : (value ?? null) };
 }

@@ -137,10 +137,8 @@ test('of a workbook from before 2007 the headings stay where they were', async (
     record(0x00a0, 3, 2),
     record(0x000a),
   ];
-  const container = CFB.utils.cfb_new();
-  CFB.utils.cfb_add(container, '/Workbook', new Uint8Array(Uint16Array.from(stream.flat()).buffer));
-  const file = Uint8Array.from(CFB.write(container) as number[]);
-  expect(readBinaryViews(file)).toMatchObject([
+  const records = new Uint8Array(Uint16Array.from(stream.flat()).buffer);
+  expect(readBinaryViews(records)).toMatchObject([
     { frozenColumns: 1, frozenRows: 2, displayScale: 1.5, showGridLines: false },
   ]);
 });
