@@ -1,5 +1,5 @@
 import { parseAsync, renderDocument, type Options } from 'docx-preview';
-import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PAGE_CLASS } from './sanitize-word.ts';
+import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PREVIEW_CLASS_NAME } from './sanitize-word.ts';
 import { completeWordXml } from './complete-word-xml.ts';
 import { markWordFields } from './word-fields.ts';
 import { readWordFonts } from './word-fonts.ts';
@@ -29,7 +29,7 @@ export interface WordPages {
 const OPTIONS: Partial<Options> & { readonly keepOrigin: true } = {
   keepOrigin: true, // for `completeWordXml`
   ignoreFonts: true, // `readWordFonts` takes them
-  className: WORD_PAGE_CLASS,
+  className: WORD_PREVIEW_CLASS_NAME,
   ignoreLastRenderedPageBreak: false,
   renderAltChunks: false,
   useBase64URL: true,
@@ -50,18 +50,18 @@ export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): 
   roots.forEach(markWordNotes);
   const fonts = await readWordFonts(model, roots);
   const tabStops = markWordTabs(roots, findProperties);
-  const content = document.createDocumentFragment();
-  content.append(...(await renderDocument(model, { ...OPTIONS, h: createQuietNodes() })));
-  numberWordNotes([...content.querySelectorAll(`.${WORD_PAGE_CLASS}`)], model);
+  // It loads nothing: a picture of this page would load before anybody has judged it.
+  const quiet = document.implementation.createHTMLDocument();
+  const content = quiet.createDocumentFragment();
+  content.append(...(await renderDocument(model, { ...OPTIONS, h: makeNodesOf(quiet) })));
+  numberWordNotes([...content.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`)], model);
   assertDocxDomWithinBudget(content);
   sanitizeDocxDom(content);
-  const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '36');
+  const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '') || 36;
   return { content, fonts, sections, tabStops, defaultTabStop };
 }
 
-/** Makes the nodes in a document that loads nothing: a picture of this one would load before anybody has judged it. */
-function createQuietNodes(): Options['h'] {
-  const quiet = document.implementation.createHTMLDocument();
+function makeNodesOf(quiet: Document): Options['h'] {
   return function create(part): Node {
     if (part instanceof Node) return part;
     if (typeof part === 'string') return quiet.createTextNode(part);

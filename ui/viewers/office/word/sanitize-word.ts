@@ -3,10 +3,10 @@ import { codedError } from '#shared/coded-error.ts';
 /** On links to the web and to mail addresses, which do nothing by themselves. */
 export const CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE = 'data-marrovek-docx-external-href';
 const CONTROLLED_ATTRIBUTE_PREFIX = 'data-marrovek-docx-';
-export const WORD_PAGE_CLASS = 'office-docx';
+export const WORD_PREVIEW_CLASS_NAME = 'office-docx';
 
-const MAX_ELEMENTS = 150_000;
-const MAX_PAGES = 400;
+const MAX_DOCX_RENDERED_ELEMENTS = 150_000;
+const MAX_DOCX_RENDERED_PAGES = 400;
 
 const BLOCKED_ELEMENTS = new Set(
   'base button embed form iframe input link meta object script select textarea'.split(' '),
@@ -30,8 +30,8 @@ type DocxLinkPolicy =
 /** A huge document must never be laid out. */
 export function assertDocxDomWithinBudget(root: ParentNode): void {
   const elements = root.querySelectorAll('*').length;
-  const pages = root.querySelectorAll(`.${WORD_PAGE_CLASS}`).length;
-  if (elements <= MAX_ELEMENTS && pages <= MAX_PAGES) return;
+  const pages = root.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`).length;
+  if (elements <= MAX_DOCX_RENDERED_ELEMENTS && pages <= MAX_DOCX_RENDERED_PAGES) return;
   throw codedError('TOO_MANY_PAGES', `The document has ${elements} elements on ${pages} pages.`);
 }
 

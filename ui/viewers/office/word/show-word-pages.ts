@@ -2,7 +2,7 @@ import type { WordPages } from './render-word.ts';
 import {
   CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE,
   getControlledDocxExternalHref,
-  WORD_PAGE_CLASS,
+  WORD_PREVIEW_CLASS_NAME,
 } from './sanitize-word.ts';
 import { numberWordPages } from './word-fields.ts';
 import { alignWordTabs, TAB_CLASS } from './word-tabs.ts';
@@ -22,20 +22,20 @@ interface WordReader {
 
 /** Between the pages and the edges of the pane, in pixels. */
 const SIDE_ALLOWANCE = 32;
-const WRAPPER_CLASS = `${WORD_PAGE_CLASS}-wrapper`;
+const WRAPPER_CLASS = `${WORD_PREVIEW_CLASS_NAME}-wrapper`;
 
 /** Sheets of paper, whatever the theme. Letters and sizes of the window end at the host. */
-const STYLES = `
+const WORD_PREVIEW_SHADOW_CSS = `
   :host { all: initial; display: block; color-scheme: light; }
   .office-docx-body { display: flex; font-size: 10pt; }
   .office-docx-body > .${WRAPPER_CLASS} {
     display: block; width: max-content; margin: 0 auto; padding: 20px ${SIDE_ALLOWANCE / 2}px 0; background: none;
   }
-  .office-docx-body > .${WRAPPER_CLASS} > section.${WORD_PAGE_CLASS} {
+  .office-docx-body > .${WRAPPER_CLASS} > section.${WORD_PREVIEW_CLASS_NAME} {
     margin: 0 auto 20px; border: 1px solid rgb(0 0 0 / 14%); background: white; color: #1b1b1b;
     box-shadow: 0 1px 6px rgb(0 0 0 / 16%);
   }
-  .${WORD_PAGE_CLASS} a[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}] {
+  .${WORD_PREVIEW_CLASS_NAME} a[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}] {
     text-decoration: underline; cursor: var(--mv-clickable-cursor, default);
   }
   .office-docx-body span.${TAB_CLASS} { font-size: 0; tab-size: 0; }
@@ -61,7 +61,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
     event.stopPropagation();
     const place = link.getAttribute('href');
     const href = getControlledDocxExternalHref(link);
-    if (place !== null) findPlace(root, place)?.scrollIntoView();
+    if (place !== null) findWordPreviewFragmentTarget(root, place)?.scrollIntoView();
     else if (href !== null) reader.openHref(href);
   };
   root.addEventListener('click', follow);
@@ -81,7 +81,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
     keepPlace(() => {
       takeFonts(drawn.fonts);
       const base = document.createElement('style');
-      base.textContent = STYLES;
+      base.textContent = WORD_PREVIEW_SHADOW_CSS;
       const body = document.createElement('div');
       body.className = 'office-docx-body';
       body.append(drawn.content);
@@ -121,7 +121,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
   }
 
   function findPages(): NodeListOf<Element> {
-    return root.querySelectorAll(`.${WORD_PAGE_CLASS}`);
+    return root.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`);
   }
 
   /** Whoever reads page 12 still does so when the pages have grown, or another program has saved the file. */
@@ -157,17 +157,20 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
 
 /** Old drawings are as large as what is in them, which shows only now. */
 function fitDrawings(root: ShadowRoot): void {
-  const sizes = Array.from(root.querySelectorAll<SVGSVGElement>(`.${WORD_PAGE_CLASS} svg`), (drawing) => {
-    const content = drawing.firstElementChild;
-    return [drawing, content instanceof SVGGraphicsElement ? content.getBBox() : new DOMRect()] as const;
-  });
+  const sizes = Array.from(
+    root.querySelectorAll<SVGSVGElement>(`.${WORD_PREVIEW_CLASS_NAME} svg`),
+    (drawing) => {
+      const content = drawing.firstElementChild;
+      return [drawing, content instanceof SVGGraphicsElement ? content.getBBox() : new DOMRect()] as const;
+    },
+  );
   for (const [drawing, { x, y, width, height }] of sizes) {
     drawing.setAttribute('width', String(Math.ceil(x + width)));
     drawing.setAttribute('height', String(Math.ceil(y + height)));
   }
 }
 
-function findPlace(root: ShadowRoot, href: string): Element | null {
+function findWordPreviewFragmentTarget(root: ShadowRoot, href: string): Element | null {
   try {
     return root.getElementById(decodeURIComponent(href.slice(1)));
   } catch {
