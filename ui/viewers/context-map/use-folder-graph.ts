@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useDeferredValue, useEffect, useMemo } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
 import { isDataResourceDescendant } from '../../core/data-resource-path.ts';
 import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../../core/files-visibility.ts';
@@ -31,7 +31,8 @@ export function useFolderGraph({
   const loader = useMadeFor([listChildren, readFile, folder, isShown], () =>
     createFolderGraphLoader({ dataPort, folder, isShown }),
   );
-  const state = useStoreState(loader);
+  // A thousand nodes are drawn in small steps.
+  const state = useDeferredValue(useStoreState(loader));
   useEffect(() => loader.open(expandedFolderPaths), [loader, expandedFolderPaths]);
   useRefreshWithFolder(loader, folder.path);
   return { loader, ...state };

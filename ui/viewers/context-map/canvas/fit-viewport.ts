@@ -46,9 +46,17 @@ export function getFitViewport(
 
 /** From here on names would be too small to read. */
 const LEAST_READABLE_SCALE = 0.6;
+/** From here on a glyph is only a few pixels large. */
+const LEAST_GLYPH_SCALE = 0.12;
 /** Larger ones would lie on top of each other. */
 const MAX_ENLARGEMENT = 5;
 const STEP = 1.25;
+
+/** What can be seen of the nodes: all, glyphs and some names, or only where they are. */
+export function getDetail(scale: number): 'all' | 'far' | 'dots' {
+  if (scale >= LEAST_READABLE_SCALE) return 'all';
+  return scale >= LEAST_GLYPH_SCALE ? 'far' : 'dots';
+}
 
 /**
  * How much larger than the scene the nodes are drawn when it is seen from afar, so that one still tells them apart. It

@@ -1,7 +1,7 @@
 import {
-  useEffect,
   useLayoutEffect,
   useRef,
+  useState,
   type CSSProperties,
   type FocusEvent,
   type MouseEvent,
@@ -12,7 +12,7 @@ import { joinClassNames } from '../../../kit/controls/class-names.ts';
 import { useRetainedEditorViewState } from '../../../documents/editing/use-retained-editor-view-state.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import type { ScenePoint } from '../layout/disclosure-tree.ts';
-import { getFitViewport, getNodeEnlargement, type SceneBounds } from './fit-viewport.ts';
+import { getDetail, getFitViewport, getNodeEnlargement, type SceneBounds } from './fit-viewport.ts';
 import { useContextMapWheelNavigation } from './use-context-map-wheel-navigation.ts';
 import { useNodeHighlight } from './use-node-highlight.ts';
 import { getZoomedRelationshipViewport, type RelationshipViewportTransform } from './wheel-gesture.ts';
@@ -115,14 +115,12 @@ export function MapCanvas({
     });
   }, [places, reference, openFolders, areNodesGliding, setView, fit]);
 
-  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(rest.current), []);
+  const [restLater] = useState(createRestTimer);
   function moveView(move: (last: MapView) => MapView): void {
     const { dataset } = world.current!;
     dataset['moving'] = 'true';
     delete dataset['gliding'];
-    clearTimeout(rest.current);
-    rest.current = setTimeout(() => delete dataset['moving'], REST_MS);
+    restLater(() => delete dataset['moving']);
     setView(move);
   }
 
@@ -184,7 +182,6 @@ export function MapCanvas({
   }
 
   const { x, y, scale } = view;
-  const enlargement = getNodeEnlargement(scale);
   return (
     <div
       ref={canvas}
@@ -206,14 +203,14 @@ export function MapCanvas({
       <div
         ref={world}
         className={worldClassName}
-        data-detail={enlargement === 1 ? undefined : 'far'}
+        data-detail={getDetail(scale)}
         style={
           {
             width,
             height,
             transformOrigin: `${reference.x}px ${reference.y}px`,
             transform: `translate(${x - reference.x}px, ${y - reference.y}px) scale(${scale})`,
-            '--relationship-enlargement': enlargement,
+            '--relationship-enlargement': getNodeEnlargement(scale),
           } as CSSProperties
         }
       >
@@ -221,6 +218,21 @@ export function MapCanvas({
       </div>
     </div>
   );
+}
+
+/** Calls the latest `rest` after a pause. Slow frames are none: there the layer would be lost with every one of them. */
+function createRestTimer(): (rest: () => void) => void {
+  let frame = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return (rest) => {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+    frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => {
+        timer = setTimeout(rest, REST_MS);
+      });
+    });
+  };
 }
 
 /** An element of its own: written on the canvas, these would style all nodes anew in every frame. */
