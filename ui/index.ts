@@ -624,6 +624,23 @@ export {
   type PresetViewerRegistry,
   type EditorSourceRequirement,
 } from './viewers/viewer-registry.ts';
+export {
+  compileZodirAdozRun,
+  createDefaultZodirAdozDocument,
+  createZodirAdozStep,
+  extractZodirAdozMentions,
+  getZodirAdozAgent,
+  isZodirAdozFile,
+  parseZodirAdozDocument,
+  serializeZodirAdozDocument,
+  ZODIRADOZ_AGENT_OPTIONS,
+  type ZodirAdozAgentId,
+  type ZodirAdozAgentOption,
+  type ZodirAdozDocument,
+  type ZodirAdozDocumentDefaults,
+  type ZodirAdozParseResult,
+  type ZodirAdozStep,
+} from './viewers/flow/flow-document.ts';
 export { type EditorMode } from './viewers/text/text-editor-frame.tsx';
 export { CsvTableEditor, type CsvTableEditorProps } from './viewers/csv/csv-table-editor.tsx';
 export {

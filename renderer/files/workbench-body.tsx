@@ -25,7 +25,12 @@ import { useExplorerEntryActions } from '#ui/explorer/entry-actions/use-explorer
 import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.ts';
 import { FollowedEdits } from '../git/ai-changes/followed-edits.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import { createNewMenuSettings, explorerPane, filesVisibilitySettings } from '../preferences/preferences.ts';
+import {
+  createNewMenuSettings,
+  experimentalSettings,
+  explorerPane,
+  filesVisibilitySettings,
+} from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
 import { useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
 import { documentColumns, MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
@@ -159,6 +164,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     rootPath: folders[0]!.uri,
     clipboard,
     createNewMenu: usePreference(createNewMenuSettings),
+    offersFlows: usePreference(experimentalSettings).enableZodirAdozFiles,
     fileIconTheme,
     primaryModifier: usePlatformCapabilities()?.primaryModifier ?? 'control',
     onRemoveWorkspaceRoot: removeRoot,

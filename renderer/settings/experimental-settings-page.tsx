@@ -17,6 +17,7 @@ const EXPERIMENTAL_SETTING_ROWS = [
   ['markdownBlockDrag', 'enableMarkdownBlockDrag'],
   ['markdownHeadingOutline', 'enableMarkdownHeadingOutline'],
   ['projectsHome', 'enableAssetLibraryHome'],
+  ['flowFiles', 'enableZodirAdozFiles'],
 ] as const satisfies readonly (readonly [string, keyof ExperimentalSettings])[];
 
 interface ExperimentalSettingsSectionProps {

@@ -7,7 +7,11 @@ import { placeInCreateNewMenu } from '#ui/explorer/entry-actions/create-new-menu
 import { CREATE_ENTRY_KIND_CATALOG } from '#ui/explorer/entry-actions/entry-kind-catalog.ts';
 import { DEFAULT_EXCLUDE_PATTERNS, parseExcludePatterns } from '#ui/core/files-visibility.ts';
 import { usePreference } from '../preferences/preference.ts';
-import { createNewMenuSettings, filesVisibilitySettings } from '../preferences/preferences.ts';
+import {
+  createNewMenuSettings,
+  experimentalSettings,
+  filesVisibilitySettings,
+} from '../preferences/preferences.ts';
 import {
   DesktopSettingsSubsection,
   SettingsPage,
@@ -81,8 +85,10 @@ const PLACEMENTS = ['main', 'submenu', 'hidden'] as const;
 function CreateNewMenuRows(): ReactNode {
   const { t } = useLocalization();
   const menu = usePreference(createNewMenuSettings);
+  const { enableZodirAdozFiles } = usePreference(experimentalSettings);
   const options = PLACEMENTS.map((value) => ({ value, label: t(`settings.files.createMenu.${value}`) }));
-  return CREATE_ENTRY_KIND_CATALOG.map(({ kind }) => (
+  const kinds = CREATE_ENTRY_KIND_CATALOG.filter(({ kind }) => enableZodirAdozFiles || kind !== 'zodiradoz');
+  return kinds.map(({ kind }) => (
     <SettingsSelectRow
       key={kind}
       label={t(`workspace.node.kind.${kind}`)}

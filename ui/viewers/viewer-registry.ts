@@ -17,6 +17,7 @@ import { contextMapViewerContribution } from './context-map/context-map-viewer-c
 import { csvTableViewerContribution } from './csv/csv-viewer-contribution.tsx';
 import { databaseViewerContribution } from './database/database-viewer-contribution.ts';
 import { fallbackViewerContribution } from './document-placeholder.tsx';
+import { zodirAdozViewerContribution } from './flow/flow-viewer-contribution.ts';
 import { htmlViewerContribution } from './html/html-viewer-contribution.tsx';
 import { markdownViewerContribution } from './markdown/markdown-viewer-contribution.ts';
 import {
@@ -27,7 +28,6 @@ import {
 } from './media/media-viewers.tsx';
 import { officeViewerContribution } from './office/office-viewer-contribution.ts';
 import { normalizePresetViewerContribution } from './preset-viewer.ts';
-import { zodirAdozViewerContribution } from './stand-in-viewers.tsx';
 import { jsonViewerContribution, textViewerContribution } from './text/text-viewers.tsx';
 import type {
   EditorDocument,

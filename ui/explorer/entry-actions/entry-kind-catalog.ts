@@ -27,6 +27,7 @@ export const CREATE_ENTRY_KIND_CATALOG: readonly CreateEntryKindDescriptor[] = [
   { kind: 'html', defaultPlacement: 'submenu', order: 2, defaultEnabled: true, example: 'a.html' },
   { kind: 'json', defaultPlacement: 'submenu', order: 3, defaultEnabled: true, example: 'a.json' },
   { kind: 'app', defaultPlacement: 'submenu', order: 4, defaultEnabled: true, example: 'a.marrovekapp' },
+  { kind: 'zodiradoz', defaultPlacement: 'submenu', order: 5, defaultEnabled: true, example: 'a.zodiradoz' },
 ];
 
 /** How a kind appears in menus and dialogs. */

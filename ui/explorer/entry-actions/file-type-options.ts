@@ -17,17 +17,18 @@ const FILE_TYPES = [
   { id: 'json', extension: '.json' },
   { id: 'app', extension: '.marrovekapp' },
   { id: 'contextMap', extension: '.contextmap' },
+  { id: 'zodiradoz', extension: '.zodiradoz' },
 ] as const;
 
 /** The types to choose from, and the current type if it is another one. */
 export function buildFileTypeOptions(
   currentExtension: string,
+  offersFlows: boolean,
   t: MessageFormatter,
 ): readonly FileTypeOption[] {
-  const options: readonly FileTypeOption[] = FILE_TYPES.map(({ id, extension }) => ({
-    label: t(`workspace.node.fileType.${id}`),
-    extension,
-  }));
+  const options: readonly FileTypeOption[] = FILE_TYPES.filter(
+    ({ id }) => offersFlows || id !== 'zodiradoz',
+  ).map(({ id, extension }) => ({ label: t(`workspace.node.fileType.${id}`), extension }));
   if (options.some(({ extension }) => extension === currentExtension)) return options;
   const current = {
     label: t('workspace.node.fileType.current', { extension: bidiIsolate(currentExtension) }),

@@ -8,6 +8,8 @@ export interface NodeActionPopoverProps {
   readonly draft: NodeActionDraft;
   readonly primaryModifier: 'meta' | 'control';
   readonly fileIconTheme: FileIconThemeId;
+  /** A file can become a flow. */
+  readonly offersFlows: boolean;
   readonly showRevealInFinder?: boolean;
   readonly showOpenInDefaultApp?: boolean;
   readonly canPaste?: boolean;

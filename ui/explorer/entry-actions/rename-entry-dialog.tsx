@@ -15,7 +15,9 @@ export function RenameEntryDialog(props: NodeActionPopoverProps): ReactNode {
   const { t } = useLocalization();
   const isFile = node.type !== 'folder';
   const isBusy = operation !== null;
-  const typeOptions = isFile ? buildFileTypeOptions(splitFileName(node.name).extension, t) : [];
+  const typeOptions = isFile
+    ? buildFileTypeOptions(splitFileName(node.name).extension, props.offersFlows, t)
+    : [];
   const change = (update: Partial<NodeActionDraft>) =>
     onChange((known) => ({ ...known, ...update, error: null }));
   return (

@@ -11,6 +11,7 @@ import { CreateEntryDialog } from './create-entry-dialog.tsx';
 import { CreateEntryMenu } from './create-entry-menu.tsx';
 import type { CreateNewMenuSettings } from './create-new-menu-settings.ts';
 import { DeleteEntriesDialog } from './delete-entries-dialog.tsx';
+import { getFlowDefaults } from '../../viewers/flow/flow-defaults.ts';
 import { createEntry, deleteEntries, renameEntry } from './entry-operations.ts';
 import { ExplorerNodeActionButtons } from './explorer-node-action-buttons.tsx';
 import { joinFileName, splitFileName } from './file-type-options.ts';
@@ -28,6 +29,8 @@ interface EntryActionsOptions {
   readonly rootPath: string;
   readonly clipboard: FileClipboardController;
   readonly createNewMenu: CreateNewMenuSettings;
+  /** Flows are offered to those who want to try them. */
+  readonly offersFlows: boolean;
   readonly fileIconTheme: FileIconThemeId;
   readonly primaryModifier: 'meta' | 'control';
   readonly onRemoveWorkspaceRoot?: ((node: DataNode) => void) | undefined;
@@ -65,6 +68,8 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
   const typedAhead = useRef<HTMLTextAreaElement>(null);
   const { setDraft: setCreation } = creation;
   const { setDraft: setAction } = action;
+
+  const isOffered = (kind: string): boolean => options.offersFlows || kind !== 'zodiradoz';
 
   const openCreation = useCallback(
     (parentPath: string, anchor: ExplorerPopoverAnchor, selectedKind: EntryKind | null = null) =>
@@ -113,8 +118,8 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
       return (
         <CreateEntryMenu
           draft={draft}
-          mainEntries={options.createNewMenu.main}
-          submenuItemKinds={options.createNewMenu.submenu}
+          mainEntries={options.createNewMenu.main.filter(isOffered)}
+          submenuItemKinds={options.createNewMenu.submenu.filter(isOffered)}
           fileIconTheme={fileIconTheme}
           onCancel={cancel}
           onSelectKind={(kind) => creation.change((known) => ({ ...known, selectedKind: kind }))}
@@ -123,7 +128,8 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
     }
     const create = async (): Promise<void> => {
       const csvHeaders = [1, 2, 3].map((number) => t('workspace.node.csvColumn', { number }));
-      const path = await createEntry(port, parentPath, selectedKind, name, { csvHeaders });
+      const zodirAdoz = getFlowDefaults(name.trim(), t);
+      const path = await createEntry(port, parentPath, selectedKind, name, { csvHeaders, zodirAdoz });
       options.onChanged();
       const node = (await port.resolveNode?.(path).catch(() => null)) ?? null;
       options.onCreated(path, node, typedAhead.current);
@@ -165,6 +171,7 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
         draft={draft}
         primaryModifier={primaryModifier}
         fileIconTheme={fileIconTheme}
+        offersFlows={options.offersFlows}
         showOpenInDefaultApp={openExternalFile !== undefined}
         showRevealInFinder={revealInFileManager !== undefined}
         canPaste={clipboard.canPasteInto(node.path)}

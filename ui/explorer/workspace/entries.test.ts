@@ -12,6 +12,8 @@ test.each<[EntryKind, string, string]>([
   ['json', 'rows.jsonl', 'rows.jsonl'],
   ['csv', 'rows.json', 'rows.json.csv'],
   ['html', 'page.htm', 'page.htm'],
+  ['zodiradoz', 'Frost.zodiradoz.json', 'Frost.zodiradoz.json'],
+  ['zodiradoz', 'Frost.json', 'Frost.json.zodiradoz'],
   ['slides', 'Talk.marrovekapp', 'Talk'],
   ['app', 'Shop', 'Shop.marrovekapp'],
   ['contextMap', 'Overview', 'Overview.contextmap'],
@@ -30,7 +32,15 @@ test.each([
 });
 
 test('a new table has its columns in every row', () => {
-  expect(createNewFileContent('csv', { csvHeaders: ['a', 'b', 'c'] })).toBe('a,b,c\n,,\n,,\n');
+  const templates = {
+    csvHeaders: ['a', 'b', 'c'],
+    zodirAdoz: { title: 'Sow', prompts: ['Dig.', 'Sow.'] },
+  } as const;
+  expect(createNewFileContent('csv', templates)).toBe('a,b,c\n,,\n,,\n');
+  expect(JSON.parse(createNewFileContent('zodiradoz', templates))).toMatchObject({
+    title: 'Sow',
+    steps: [{ prompt: 'Dig.' }, { prompt: 'Sow.' }],
+  });
 });
 
 const node = (path: string, type: DataNode['type'] = 'file'): DataNode => ({

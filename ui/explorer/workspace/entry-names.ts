@@ -7,6 +7,11 @@ import {
   CONTEXT_MAP_FILE_EXTENSION,
   createDefaultContextMapDocumentContent,
 } from '../../viewers/context-map/document/context-map-document.ts';
+import {
+  createDefaultZodirAdozDocument,
+  serializeZodirAdozDocument,
+  type ZodirAdozDocumentDefaults,
+} from '../../viewers/flow/flow-document.ts';
 
 /** What a user can create. Kinds whose files need a format of their own come with that format. */
 export type EntryKind =
@@ -17,12 +22,14 @@ export type EntryKind =
   | 'csv'
   | 'html'
   | 'app'
+  | 'zodiradoz'
   | 'slides'
   | 'contextMap';
 
 /** The texts of new files that a user reads. */
 export interface NewFileTemplates {
   readonly csvHeaders: readonly string[];
+  readonly zodirAdoz: ZodirAdozDocumentDefaults;
 }
 
 type EntryNameErrorCode = 'name-required' | 'name-invalid' | 'name-unsupported' | 'delete-partial';
@@ -60,6 +67,7 @@ const ENDINGS: Partial<Record<EntryKind, { readonly known: RegExp; readonly defa
   html: { known: /\.x?html?$/i, default: '.html' },
   app: { known: /\.marrovekapp$/i, default: '.marrovekapp' },
   contextMap: { known: /\.contextmap$/i, default: CONTEXT_MAP_FILE_EXTENSION },
+  zodiradoz: { known: /\.zodiradoz(?:\.json)?$/i, default: '.zodiradoz' },
 };
 
 /** The whole name of a new entry. */
@@ -86,11 +94,12 @@ const NEW_HTML = `<!doctype html>
 </html>
 `;
 
-export function createNewFileContent(kind: EntryKind, { csvHeaders }: NewFileTemplates): string {
+export function createNewFileContent(kind: EntryKind, { csvHeaders, zodirAdoz }: NewFileTemplates): string {
   if (kind === 'json') return '{}\n';
   if (kind === 'html') return NEW_HTML;
   if (kind === 'app') return createUnconfiguredAppPreviewManifestContent();
   if (kind === 'contextMap') return createDefaultContextMapDocumentContent();
+  if (kind === 'zodiradoz') return serializeZodirAdozDocument(createDefaultZodirAdozDocument(zodirAdoz));
   if (kind !== 'csv') return '';
   const emptyRow = ','.repeat(Math.max(0, csvHeaders.length - 1));
   return [csvHeaders.join(','), emptyRow, emptyRow, ''].join('\n');

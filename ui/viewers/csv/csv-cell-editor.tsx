@@ -1,6 +1,5 @@
 import { memo, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { applyTextChange } from '#shared/files/text-change.ts';
-import { findTextChange } from '#shared/files/text-changes.ts';
+import { showFieldText } from '../../kit/controls/field-text.ts';
 
 interface CsvCellEditorProps {
   readonly text: string;
@@ -19,7 +18,7 @@ export const CsvCellEditor = memo(
   ({ text, label, rowIndex, columnIndex, readOnly }: CsvCellEditorProps): ReactNode => {
     const field = useRef<HTMLTextAreaElement>(null);
     const [firstText] = useState(text);
-    useLayoutEffect(() => showCellText(field.current!, text), [text]);
+    useLayoutEffect(() => showFieldText(field.current!, text), [text]);
     return (
       <textarea
         ref={field}
@@ -36,31 +35,3 @@ export const CsvCellEditor = memo(
     );
   },
 );
-
-/** Changes only what differs, so that the caret stays at its letter. */
-export function showCellText(field: HTMLTextAreaElement, text: string): void {
-  const change = findTextChange(field.value, toFieldText(text));
-  if (!change) return;
-  const { from, to, insert } = change;
-  const move = (place: number): number => {
-    if (place <= from) return place;
-    return from + insert.length + Math.max(0, place - to);
-  };
-  const selection = [move(field.selectionStart), move(field.selectionEnd)] as const;
-  field.setRangeText(insert, from, to); // it would select what it has put in
-  field.setSelectionRange(...selection);
-}
-
-/** The text of the cell after somebody has written in its field, which knows only one kind of line break. */
-export function readCellText(field: HTMLTextAreaElement, text: string): string {
-  const change = findTextChange(toFieldText(text), field.value);
-  if (!change) return text;
-  const places = [change.from, change.to].map((place) => {
-    let at = 0;
-    for (let left = place; left > 0; left -= 1) at += text.startsWith('\r\n', at) ? 2 : 1;
-    return at;
-  });
-  return applyTextChange(text, { ...change, from: places[0]!, to: places[1]! });
-}
-
-const toFieldText = (text: string): string => text.replace(/\r\n?/g, '\n');

@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
+import { readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
 import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
 import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
@@ -23,7 +24,6 @@ import { useCsvFindAdapter } from '../find/use-csv-find-adapter.ts';
 import { EDITABLE_TABLE_COLUMN_MIN_WIDTH } from '../table-kit/column-widths.ts';
 import { useTabularViewport } from '../table-kit/use-tabular-viewport.ts';
 import { CsvColumnLayoutModel } from './column-layout-model.ts';
-import { readCellText, showCellText } from './csv-cell-editor.tsx';
 import { openCsvReference } from './csv-cell-reference.tsx';
 import type { CsvModelTransactionResult } from './csv-document-model.ts';
 import { CsvRow, type CsvRowLayout } from './csv-row.tsx';
@@ -109,8 +109,8 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     const field = target as HTMLTextAreaElement;
     const { rowIndex, columnIndex } = readPlace(field);
     const text = rows[rowIndex]?.cells[columnIndex] ?? '';
-    if (model.setCell(rowIndex, columnIndex, readCellText(field, text))) reportEdit();
-    else showCellText(field, text);
+    if (model.setCell(rowIndex, columnIndex, readFieldText(field, text))) reportEdit();
+    else showFieldText(field, text);
   }
 
   function onFocus({ target }: FocusEvent): void {
