@@ -9,7 +9,7 @@ import {
 } from './cell-reference.ts';
 import { createXmlReader, parseXml, type XmlAttributes } from './parse-xml.ts';
 import { clamp, readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
-import { skipRows } from './skip-rows.ts';
+import { OOXML_ROWS, skipRows } from './skip-rows.ts';
 import {
   addListed,
   createRangeFinder,
@@ -211,7 +211,7 @@ async function readSheet(
     return shiftFormula(origin.formula, closed.rowIndex - top, closed.columnIndex - left);
   }
 
-  const pieces = skipRows(opened.readPieces(part), isPastEnd, (number) => {
+  const pieces = skipRows(opened.readPieces(part), OOXML_ROWS, isPastEnd, (number) => {
     rowIndex = number === undefined ? rowIndex + 1 : Number(number) - 1;
   });
   await parseXml(pieces, {

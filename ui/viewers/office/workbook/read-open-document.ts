@@ -2,6 +2,7 @@ import type { OfficePackage } from '../packages/office-package.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import { readOpenDocumentStyles, type OpenDocumentStyles } from './open-document-look.ts';
 import { parseXml, type XmlAttributes } from './parse-xml.ts';
+import { OPEN_DOCUMENT_ROWS, skipRows } from './skip-rows.ts';
 import { clamp, readCount, readNumber } from './read-look.ts';
 import {
   addListed,
@@ -26,6 +27,8 @@ interface MutableSheet {
   readonly used: ReturnType<typeof createRangeFinder>;
   readonly hiddenRows: { readonly first: number; readonly last: number }[];
   nextRow: number;
+  /** After a long run of empty rows nothing follows but the last ones that a sheet can have. */
+  isOver: boolean;
   nextColumn: number;
 }
 
@@ -45,6 +48,8 @@ interface OpenCell {
 /** Whole columns are often coloured: so many empty cells in a row do not make a sheet larger. */
 const MAX_EMPTY_REPEATS = 1000;
 
+const ROW_GROUPS = new Set(['table-row-group', 'table-header-rows', 'table-rows']);
+
 /** Workbooks in the open format. They bring each value as it was last shown. */
 export async function readOpenDocumentWorkbook(opened: OfficePackage): Promise<SourceWorkbook> {
   const manifest = await opened.readText('META-INF/manifest.xml');
@@ -56,9 +61,19 @@ export async function readOpenDocumentWorkbook(opened: OfficePackage): Promise<S
   let row: OpenRow | null = null;
   let cell: OpenCell | null = null;
 
-  await parseXml(opened.readPieces('content.xml'), {
+  /** Rows may lie in groups; from there nothing can be skipped. */
+  let groups = 0;
+
+  const pieces = skipRows(
+    opened.readPieces('content.xml'),
+    OPEN_DOCUMENT_ROWS,
+    () => sheet !== null && groups === 0 && isPastEnd(sheet),
+    (repeats) => skipRow(sheet!, Number(repeats ?? 1)),
+  );
+  await parseXml(pieces, {
     open(name, attributes, parents) {
       const parent = parents.at(-1);
+      if (ROW_GROUPS.has(name)) groups += 1;
       if (name === 'table' && parent === 'spreadsheet') {
         sheet = openSheet(attributes, looks, views);
         addListed(sheets, sheet);
@@ -81,6 +96,7 @@ export async function readOpenDocumentWorkbook(opened: OfficePackage): Promise<S
       addText(text, parents);
     },
     close(name, parents) {
+      if (ROW_GROUPS.has(name)) groups -= 1;
       if (sheet && row && cell && (name === 'table-cell' || name === 'covered-table-cell')) {
         addCells(sheet, row, cell, looks);
         cell = null;
@@ -127,8 +143,20 @@ function openSheet(
     used: createRangeFinder(),
     hiddenRows: [],
     nextRow: 0,
+    isOver: false,
     nextColumn: 0,
   };
+}
+
+function isPastEnd({ isHidden, used, nextRow }: MutableSheet): boolean {
+  return isHidden || nextRow >= (used.get()?.start.rowIndex ?? Infinity) + MAX_SPREADSHEET_ROWS;
+}
+
+function skipRow(sheet: MutableSheet, repeats: number): void {
+  sheet.nextRow += repeats;
+  const range = sheet.used.get();
+  sheet.isOver ||= repeats > MAX_EMPTY_REPEATS;
+  if (range && !sheet.isOver) sheet.used.add(sheet.nextRow - 1, range.start.columnIndex);
 }
 
 function closeSheet({ used, hiddenRows, view, rows, columns, merges }: MutableSheet): SourceSheet {
@@ -165,6 +193,7 @@ function openRow(attributes: XmlAttributes, looks: OpenDocumentStyles): OpenRow 
 function addRows(sheet: MutableSheet, row: OpenRow): void {
   const first = sheet.nextRow;
   sheet.nextRow += row.count;
+  sheet.isOver ||= row.cells.size === 0 && row.count > MAX_EMPTY_REPEATS;
   if (row.isHidden) addListed(sheet.hiddenRows, { first, last: sheet.nextRow - 1 });
   const top = sheet.used.get()?.start.rowIndex;
   if (top === undefined) return; // nothing has been written yet

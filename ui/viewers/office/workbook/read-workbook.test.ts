@@ -142,3 +142,35 @@ test('of a workbook from before 2007 the headings stay where they were', async (
     { frozenColumns: 1, frozenRows: 2, displayScale: 1.5, showGridLines: false },
   ]);
 });
+
+test('a workbook in the open format shows what its program shows, however long its sheets are', async () => {
+  const cell = (text: string | number, more = '') =>
+    `<table:table-cell office:value-type="float" office:value="1" ${more}><text:p>${text}</text:p></table:table-cell>`;
+  const rows = Array.from(
+    { length: 30_000 },
+    (_, index) => `<table:table-row>${cell(index)}</table:table-row>`,
+  );
+  const empty = '<table:table-row table:number-rows-repeated="1000000"><table:table-cell/></table:table-row>';
+  const last = '<table:table-row><table:table-cell/></table:table-row>';
+  const sheet = (name: string, style: string, content: string) =>
+    `<table:table table:name="${name}" table:style-name="${style}">${content}</table:table>`;
+  const short = `<table:table-column/><table:table-column table:visibility="collapse"/>
+    <table:table-row table:visibility="filter">${cell('no')}</table:table-row>
+    <table:table-row>${cell('a <text:span>b</text:span>', 'table:formula="of:=SUM([.A1:.B2];2)" table:number-columns-spanned="3"')}</table:table-row>`;
+  const content = `<office:document-content><office:automatic-styles><style:style style:family="table" style:name="gone">
+    <style:table-properties table:display="false"/></style:style></office:automatic-styles><office:body><office:spreadsheet>
+    ${sheet('Secret', 'gone', rows.join(''))}${sheet('Long', '', rows.join('') + empty + last)}${sheet('A &amp; B', '', short)}
+    </office:spreadsheet></office:body></office:document-content>`;
+  const archive = new JSZip().file('mimetype', 'x').file('content.xml', content);
+  const { sheets } = await read(await archive.generateAsync({ type: 'arraybuffer', compression: 'DEFLATE' }));
+  expect(sheets).toMatchObject([
+    { name: 'Long', totalVisibleRows: 30_000, rows: { length: 5000, 4999: { values: ['4999'] } } },
+    {
+      name: 'A & B',
+      hiddenRowCount: 1,
+      hiddenColumnCount: 1,
+      rows: [{ values: ['a b', ''], formulas: ['SUM(A1:B2,2)', null] }],
+      merges: [{ startColumn: 0, endColumn: 1 }],
+    },
+  ]);
+});

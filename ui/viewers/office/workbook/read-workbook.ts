@@ -27,6 +27,8 @@ const MIB = 1024 ** 2;
 const LIMITS = { maxEntryBytes: 64 * MIB, maxTotalBytes: 192 * MIB, maxWordStartTags: Infinity };
 /** The list of what is in a small package fits into so many at its end. */
 const DIRECTORY_BYTES = 1024;
+/** In the open format a table of the same size takes much more; it is never held as a whole. */
+const OPEN_DOCUMENT_LIMITS = { maxEntryBytes: 384 * MIB, maxTotalBytes: 512 * MIB };
 const UTF16_BYTES_PER_CODE_UNIT = 2;
 
 /** Reads as much of a workbook as the page can show. Belongs into a worker. */
@@ -65,17 +67,27 @@ async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkb
   if (bytes.length === 0) throw new Error('The file is empty.');
   const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
   if (!isPackage) return readBinaryWorkbook(bytes);
+  // Programs write this first; a package where it comes later is told by what is missing.
+  if (readLatin(bytes.subarray(30, 38)) === 'mimetype') return openOpenDocument(bytes);
   try {
     const workbook = await readOoxmlWorkbook(openOfficePackageToRead(bytes, LIMITS, 'ooxml'));
     if (workbook) return workbook;
   } catch (error) {
     if (codeOf(error) !== 'missing-office-entry') throw error;
-    const end = new TextDecoder('latin1').decode(bytes.subarray(-DIRECTORY_BYTES));
-    if (end.includes('encrypted-package')) throw passwordNeeded(); // nothing else is in it
-    return readOpenDocumentWorkbook(openOfficePackageToRead(bytes, LIMITS, 'opendocument'));
+    return openOpenDocument(bytes);
   }
   await openOfficePackage(bytes, LIMITS);
   return readBinaryWorkbook(bytes);
+}
+
+function openOpenDocument(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkbook> {
+  // Nothing else is in it then.
+  if (readLatin(bytes.subarray(-DIRECTORY_BYTES)).includes('encrypted-package')) throw passwordNeeded();
+  return readOpenDocumentWorkbook(openOfficePackageToRead(bytes, OPEN_DOCUMENT_LIMITS, 'opendocument'));
+}
+
+function readLatin(bytes: Uint8Array): string {
+  return new TextDecoder('latin1').decode(bytes);
 }
 
 interface Context {
