@@ -69,8 +69,8 @@ test('a view that never ends takes its process along when the window closes, and
   await expect(page('one', '1')).rejects.toThrow('session-expired');
 });
 
-test('who looks through ten databases quickly sees the last one; a fifth one beside four others is refused', async () => {
-  const { rootPath, service, open, pids } = start();
+test('who looks through ten databases quickly sees the last one, and who looks at five at once sees them all', async () => {
+  const { rootPath, service, open, page, pids } = start();
   makeSqlite(path.join(rootPath, 'a.db'));
   for (let count = 0; count < 10; count += 1) {
     open('a.db', `passing-${count}`).catch(() => {});
@@ -82,7 +82,10 @@ test('who looks through ten databases quickly sees the last one; a fifth one bes
   }
   const four = await Promise.all(['a', 'b', 'c', 'd'].map((id) => open('a.db', id)));
   expect(four).toHaveLength(4);
-  await expect(open('a.db')).rejects.toThrow('budget-exceeded');
+  for (const id of ['b', 'a', 'c', 'd']) await page(id, '0');
+  await open('a.db', 'e');
+  await expect(page('b', '0')).rejects.toThrow('session-expired');
+  await expect(page('a', '0')).resolves.toMatchObject({ rows: [[{ text: '1' }]] });
   await expect(open('a.db', 'a')).rejects.toThrow('invalid-request');
   await expect(open('a.db', 'a', 2)).resolves.toMatchObject({ engine: 'sqlite' });
   await service.closeRoot(1, rootPath);

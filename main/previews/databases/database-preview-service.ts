@@ -32,12 +32,20 @@ interface Entry {
   readonly owner: number;
   root: unknown;
   readonly session: DatabaseSession;
+  /** Since when its window has all that it asked for; null while it waits for something. */
+  restsSince: number | null;
+  /** For rows, at least once. */
+  isAsked: boolean;
 }
+
+/** A window that has just opened a database asks for its first rows at once. */
+const FIRST_PAGE_MS = 1_000;
 
 export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePreviewService {
   const { maxSessions, maxSessionsPerOwner, openMs, queryMs } = DATABASE_BUDGET;
   /** The oldest first; those that are closing leave when their host has exited. */
   const entries = new Map<string, Entry>();
+  let rested = Promise.withResolvers<void>();
 
   async function open(
     owner: number,
@@ -47,24 +55,19 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
     const key = keyOf(owner, id);
     assertRequest(version, rootPath);
     if (entries.has(key)) throw databaseError('invalid-request');
-    const isFull = !hasRoom(
-      [...entries.values()].filter(({ session }) => !session.isClosing),
-      owner,
-    );
-    if (isFull) throw databaseError('budget-exceeded');
-
     const session = createDatabaseSession(hosts);
-    const entry: Entry = { owner, root: rootPath, session };
+    const entry: Entry = { owner, root: rootPath, session, restsSince: null, isAsked: false };
     entries.set(key, entry);
     void session.gone.then(() => entries.delete(key));
     try {
       const root = await authorize();
       entry.root = root;
-      await waitAtMost(waitForRoom(entry), openMs, 'Too many databases are closing.', 'budget-exceeded');
+      await waitAtMost(makeRoom(entry), openMs, 'Too many databases are being read.', 'timeout');
       session.start();
       const info = await session.ask<DatabaseInfo>({ method: 'open', rootPath: root, path }, openMs);
       await authorize();
       session.assertOpen();
+      setTimeout(() => !entry.isAsked && rest(entry), FIRST_PAGE_MS);
       return info;
     } catch (error) {
       await session.close();
@@ -72,15 +75,29 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
     }
   }
 
-  /** Who holds an arrow key in a list of databases opens them faster than their hosts can end. */
-  async function waitForRoom(entry: Entry): Promise<void> {
+  /**
+   * Whoever looks at one more database than can be open sees it all the same: the one that has rested longest is closed,
+   * and opened again when its window asks for more.
+   */
+  async function makeRoom(entry: Entry): Promise<void> {
     while (!entry.session.isClosing) {
       const all = [...entries.values()];
       const before = all.slice(0, all.indexOf(entry));
       if (hasRoom(before, entry.owner)) return;
-      const closing = before.filter(({ session }) => session.isClosing);
-      await Promise.race([entry, ...closing].map(({ session }) => session.gone));
+      const others = before.filter(({ session }) => !session.isClosing);
+      const own = others.filter(({ owner }) => owner === entry.owner);
+      const [longest] = (own.length < maxSessionsPerOwner ? others : own)
+        .filter(({ restsSince }) => restsSince !== null)
+        .toSorted((one, other) => one.restsSince! - other.restsSince!);
+      if (!hasRoom(others, entry.owner)) longest?.session.expire();
+      await Promise.race([rested.promise, ...[entry, ...before].map(({ session }) => session.gone)]);
     }
+  }
+
+  function rest(entry: Entry): void {
+    entry.restsSince ??= performance.now();
+    rested.resolve();
+    rested = Promise.withResolvers();
   }
 
   function hasRoom(others: readonly Entry[], owner: number): boolean {
@@ -97,12 +114,15 @@ export function createDatabasePreviewService(hosts: DatabaseHosts): DatabasePrev
     assertRequest(version, rootPath);
     if (!entry) throw databaseError('session-expired');
     const { session } = entry;
+    entry.restsSince = null;
+    entry.isAsked = true;
     try {
       if ((await authorize()) !== entry.root) throw databaseError('permission-denied');
       const question = { method: 'page', objectId, columnOffset, cursor } as const;
       const answer = await session.ask<DatabasePage>(question, queryMs);
       await authorize();
       session.assertOpen();
+      rest(entry);
       return answer;
     } catch (error) {
       await session.close();

@@ -27,6 +27,8 @@ export interface DatabaseSession {
   /** The answer, with the time at which the session ends if nobody asks again. */
   ask<Answer>(question: Question, timeoutMs: number): Promise<Answer & { readonly expiresAt: number }>;
   assertOpen(): void;
+  /** Ends it as if its time were up; the window opens the file again when it needs more. */
+  expire(): void;
   /** Fails when the end of the host can't be confirmed; the next call tries again. */
   close(): Promise<void>;
 }
@@ -141,6 +143,7 @@ export function createDatabaseSession({ spawnHost, getMemoryBytes }: DatabaseHos
     start,
     ask,
     assertOpen,
+    expire: () => finish('session-expired'),
     close,
   });
 }

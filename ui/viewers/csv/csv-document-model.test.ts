@@ -86,3 +86,21 @@ test('rows that others leave there stay the same ones, also where they have chan
   model.replaceContent('id,name\n0,zoe\n1,ann\n2,bobby\n3,cid\n4,dan\n');
   expect([ids()[0], ids()[2], ids()[3], ids()[4]]).toEqual([header, ann, bob, cid]);
 });
+
+test('what stands between the cells follows whoever writes the file, and never what is typed in them', () => {
+  const model = new CsvDocumentModel('a.csv', 'id,name\n1,ann\n', ',');
+  const cells = () => model.getSnapshot().rows.map((row) => row.cells.join('|'));
+  model.setCell(1, 1, 'bob');
+  expect(model.mergeContent('id,name\n1,ann\n', read(model), 'id;name\n1;ann\n')).toBeNull();
+  model.replaceContent('id;name\n1;1,5\n');
+  expect(cells()).toEqual(['id|name', '1|1,5']);
+
+  model.setCell(0, 1, 'name, first');
+  expect(read(model)).toBe('id;"name, first"\n1;1,5\n');
+  model.replaceContent(`${read(model)}2;2,5\n`);
+  expect(cells()).toEqual(['id|name, first', '1|1,5', '2|2,5']);
+  model.setCell(0, 1, 'name');
+  expect(read(model)).toBe('id;name\n1;1,5\n2;2,5\n');
+  while (model.undo());
+  expect(read(model)).toBe('id,name\n1,ann\n');
+});

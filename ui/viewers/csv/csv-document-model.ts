@@ -9,6 +9,7 @@ import {
   type CsvModelRow,
   type DelimitedTextDelimiter,
 } from './delimited-text.ts';
+import { inferDelimiter } from './delimiter.ts';
 import { inferHeaderRow } from './header-row.ts';
 import { mergeTables } from './merge-tables.ts';
 import {
@@ -22,6 +23,8 @@ import {
 /** Never changed, only replaced; rows that stay as they are stay the same objects. */
 export interface CsvDocumentModelSnapshot extends CsvTable {
   readonly revision: string;
+  /** Grows whenever the text comes from somewhere else. */
+  readonly epoch: number;
   /** False for an empty file that nobody has written in. */
   readonly hasSource: boolean;
   /** Whether the first row of the text that was read last names the columns. */
@@ -56,7 +59,6 @@ const REPLACEMENT = 'replacement';
 /** A table that somebody edits, with its history. It writes its text only when asked for it. */
 export class CsvDocumentModel implements RetainedDocumentModel {
   readonly retainedSource = this;
-  readonly delimiter: DelimitedTextDelimiter;
   readonly #documentId: string;
   readonly #listeners = new Set<() => void>();
   #state: CsvDocumentModelSnapshot;
@@ -69,10 +71,13 @@ export class CsvDocumentModel implements RetainedDocumentModel {
 
   constructor(documentId: string, content: string, delimiter: DelimitedTextDelimiter) {
     this.#documentId = documentId;
-    this.delimiter = delimiter;
     const { columnCount, ...text } = parseDelimitedText(content, delimiter);
-    this.#state = this.#describe({ ...text, columns: createColumns(columnCount) }, content);
+    this.#state = this.#describe({ ...text, columns: createColumns(columnCount) }, content, 0);
     this.#written = { content, revision: this.#state.revision };
+  }
+
+  get delimiter(): DelimitedTextDelimiter {
+    return this.#state.rows[0]!.delimiter;
   }
 
   readonly getSnapshot = (): CsvDocumentModelSnapshot => this.#state;
@@ -82,8 +87,15 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     return () => void this.#listeners.delete(listener);
   };
 
-  readonly mergeContent = (base: string, mine: string, theirs: string, isMineWanted = false): string | null =>
-    mergeTables(base, mine, theirs, this.delimiter, isMineWanted);
+  readonly mergeContent = (
+    base: string,
+    mine: string,
+    theirs: string,
+    isMineWanted = false,
+  ): string | null => {
+    const isReadable = mine === base || this.#findDelimiter(theirs) === this.delimiter;
+    return isReadable ? mergeTables(base, mine, theirs, this.delimiter, isMineWanted) : null;
+  };
 
   readonly setInputEnabled = (enabled: boolean): void => {
     this.#isInputEnabled = enabled && !this.#isRetired;
@@ -101,13 +113,15 @@ export class CsvDocumentModel implements RetainedDocumentModel {
    */
   readonly replaceContent = (content: string): EditorSourceSnapshot => {
     const { rows: old, columns: oldColumns } = this.#state;
-    const { columnCount: count, ...text } = parseDelimitedText(content, this.delimiter);
+    const delimiter = this.#findDelimiter(content);
+    const { columnCount: count, ...text } = parseDelimitedText(content, delimiter);
     const isLong = Math.max(content.length, this.readSnapshot().content.length) > MAX_EDITED_LENGTH;
-    const rows = isLong ? text.rows : keepRows(old, text.rows);
+    const isOther = isLong || delimiter !== this.delimiter;
+    const rows = isOther ? text.rows : keepRows(old, text.rows);
     const added = createColumns(Math.max(0, count - oldColumns.length));
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
-    const next = this.#describe({ ...text, rows, columns }, content);
+    const next = this.#describe({ ...text, rows, columns }, content, this.#state.epoch + 1);
     if (this.#undo.length + this.#redo.length > 0) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };
@@ -182,8 +196,16 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     [this.#undo, this.#redo] = [[], []];
   };
 
+  /** Another program may write other letters between the cells than before. */
+  #findDelimiter(content: string): DelimitedTextDelimiter {
+    return this.delimiter === '\t' ? '\t' : (inferDelimiter(content) ?? this.delimiter);
+  }
+
   #edit(table: CsvTable, kind: string): void {
-    const next = { ...this.#state, ...table, hasSource: true, revision: this.#nextRevision() };
+    const [first] = table.rows;
+    const isUnclear = first !== this.#state.rows[0] && this.#findDelimiter(first!.source) !== this.delimiter;
+    const rows = isUnclear ? table.rows.with(0, first!.withQuotes()) : table.rows;
+    const next = { ...this.#state, ...table, rows, hasSource: true, revision: this.#nextRevision() };
     this.#keep(next, kind);
     this.#publish(next);
   }
@@ -214,9 +236,9 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     this.#redo = [];
   }
 
-  #describe(table: CsvTable, content: string): CsvDocumentModelSnapshot {
+  #describe(table: CsvTable, content: string, epoch: number): CsvDocumentModelSnapshot {
     const suggestedHeader = inferHeaderRow(table.rows);
-    return { ...table, hasSource: content !== '', suggestedHeader, revision: this.#nextRevision() };
+    return { ...table, epoch, hasSource: content !== '', suggestedHeader, revision: this.#nextRevision() };
   }
 
   #nextRevision(): string {

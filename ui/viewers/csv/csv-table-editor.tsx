@@ -91,7 +91,16 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     pinnedRow: activePlace && activePlace.rowIndex >= headerRows ? activePlace.rowIndex - headerRows : null,
     pinnedColumn: activePlace && activePlace.columnIndex,
   });
-  const focusCell = useCellFocus({ scrollRef, tableRef, state, active, viewport, headerRows });
+  const [isCellTaken, setCellTaken] = useState(false);
+  const focusCell = useCellFocus({
+    scrollRef,
+    tableRef,
+    state,
+    active,
+    viewport,
+    headerRows,
+    onCellTaken: () => setCellTaken(true),
+  });
   const [expansion, setExpansion] = useState<CsvTableExpansion | null>(null);
 
   const find = useCsvFindAdapter(state, tableRef, (match, focus) => {
@@ -116,6 +125,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   function onFocus({ target }: FocusEvent): void {
     if (!(target instanceof HTMLTextAreaElement)) return;
     active.activate(readPlace(target));
+    setCellTaken(false);
   }
 
   const { documentNavigation: navigation } = props;
@@ -143,6 +153,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     if (isCommand && (key === 'z' || key === 'y')) {
       event.preventDefault();
       if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();
+      setCellTaken(false); // it may be there again
     } else if (key === 'enter' && event.target instanceof HTMLTextAreaElement) {
       openReference(event);
       event.preventDefault(); // it would break the line
@@ -305,6 +316,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
           onOperation={(operation) => finish(model.applyStructureOperation(hasHeader, operation))}
         />
       )}
+      {isCellTaken && <output className="csv-table-editor__notice">{t('editor.csv.cellTaken')}</output>}
       {!hasPaneMenu && <CsvViewSettings items={items} />}
     </section>
   );

@@ -85,6 +85,8 @@ test.each([
   ['a.csv', 'text/csv', 'price;count\n1,5;2', ';'],
   ['a.csv', null, 'one; two, three', ','],
   ['a.csv', null, 'one\n2;3', ','],
+  ['a.csv', null, '"price, net\n";"5"" wide";count', ';'],
+  ['a.csv', null, '"a;b"\n1', ','],
 ])('%s (%s) with %j has its cells between %j', (name, mimeType, content, delimiter) => {
   expect(getDelimitedTableDelimiter({ name, mimeType }, content)).toBe(delimiter);
 });

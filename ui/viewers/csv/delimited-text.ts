@@ -89,6 +89,15 @@ export class CsvModelRow {
     const next = before + missing + written + source.slice(field.to);
     return new CsvModelRow(next, ending, delimiter, this.id, this.quoted);
   }
+
+  /** As a first row has to be written for others to see what stands between its cells, whatever stands in them. */
+  withQuotes(): CsvModelRow {
+    const { cells, written, ending, delimiter } = this;
+    const quoted = written.map((text, column) =>
+      /[,;]/.test(text) ? serializeCell(cells[column]!, delimiter, true) : text,
+    );
+    return new CsvModelRow(quoted.join(delimiter), ending, delimiter, this.id, this.quoted);
+  }
 }
 
 export interface ParsedDelimitedText extends DelimitedText {

@@ -5,13 +5,29 @@ interface DelimitedFile {
   readonly mimeType?: string | null | undefined;
 }
 
-/** Where the comma is in numbers, programs put semicolons between cells. */
 export function getDelimitedTableDelimiter(
   { name, mimeType }: DelimitedFile,
   content: string,
 ): DelimitedTextDelimiter {
   const isTabbed = /\.tsv$/i.test(name) || /^text\/tab-separated-values/i.test(mimeType ?? '');
-  if (isTabbed) return '\t';
-  const firstLine = /^[^\r\n]*/.exec(content)![0];
-  return firstLine.includes(';') && !firstLine.includes(',') ? ';' : ',';
+  return isTabbed ? '\t' : (inferDelimiter(content) ?? ',');
+}
+
+/**
+ * Where the comma is in numbers, programs put semicolons between cells. The first row tells; null when it has neither.
+ * What stands in quotes tells nothing.
+ */
+export function inferDelimiter(content: string): ',' | ';' | null {
+  let found: ';' | null = null;
+  let isQuoted = false;
+  let before = ';';
+  for (let at = content.startsWith('\uFEFF') ? 1 : 0; at < content.length; at += 1) {
+    const letter = content[at]!;
+    if (letter === '"') isQuoted = !isQuoted && /[",;]/.test(before);
+    else if (!isQuoted && letter === ',') return ',';
+    else if (!isQuoted && letter === ';') found = ';';
+    else if (!isQuoted && /[\r\n]/.test(letter)) return found;
+    before = letter;
+  }
+  return found;
 }

@@ -45,12 +45,14 @@ interface CellFocusOptions {
   readonly viewport: TabularViewport;
   /** With a header 1. */
   readonly headerRows: number;
+  /** Others have taken away the cell in which somebody writes. */
+  readonly onCellTaken: () => void;
 }
 
 /** Returns what puts the focus into a cell, wherever that is. Whoever writes keeps it, whatever happens around them. */
 export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusTarget) => void {
-  const { scrollRef, tableRef, state, active, viewport, headerRows } = options;
-  const { rows } = state;
+  const { scrollRef, tableRef, state, active, viewport, headerRows, onCellTaken } = options;
+  const { rows, epoch } = state;
   const { place } = active;
 
   const wanted = useRef<CsvTableFocusTarget | null>(null);
@@ -86,11 +88,13 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
   });
 
   // Who writes in a cell that others take away must not write on in another one.
-  const wasWriting = useRef(false);
+  const wrote = useRef<{ readonly epoch: number } | null>(null);
   useLayoutEffect(() => {
-    const isLost = wasWriting.current && !place && document.activeElement === document.body;
-    if (isLost) scrollRef.current?.focus({ preventScroll: true });
-    wasWriting.current = place !== null && hasFocus();
+    if (wrote.current && !place && document.activeElement === document.body) {
+      scrollRef.current?.focus({ preventScroll: true });
+      if (wrote.current.epoch !== epoch) onCellTaken(); // else by the writer's own undo
+    }
+    wrote.current = place !== null && hasFocus() ? { epoch } : null;
   });
   return focusCell;
 }
