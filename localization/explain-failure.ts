@@ -45,6 +45,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   OTHER_PROJECT: 'common.failure.otherProject',
   PROGRAM_FORBIDDEN: 'common.failure.programForbidden',
   PROJECT_CLOSE_FAILED: 'common.failure.projectRuns',
+  PUBLISHING_ELSEWHERE: 'common.failure.publishingElsewhere',
   SAVE_UNANSWERED: 'common.failure.noAnswer',
   SECURE_STORAGE_UNAVAILABLE: 'common.failure.noKeyring',
   SHELL_SILENT: 'common.failure.shellSilent',

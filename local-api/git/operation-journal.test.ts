@@ -17,12 +17,17 @@ const journal = createSteppedJournal(
 
 test('an operation goes on from where it is, whoever takes it up; nobody changes what another one has', async () => {
   const repository = { gitDir: makeTestFolder() } as GitRepository;
-  const first: Entry = { operation_id: crypto.randomUUID(), revision: 0, step: 1 };
+  const first: Entry = { operation_id: crypto.randomUUID(), revision: 0, updated_at: '', step: 1 };
   await journal.create(repository, first);
   await expect(journal.create(repository, first)).rejects.toThrow('already pending');
 
   const second = await journal.update(repository, first, { step: 2 });
-  expect(await journal.read(repository)).toEqual({ ...first, revision: 1, step: 2 });
+  expect(await journal.read(repository)).toMatchObject({
+    ...first,
+    revision: 1,
+    updated_at: expect.stringMatching(/Z$/),
+    step: 2,
+  });
   const stale = 'changed in another Desktop process';
   await expect(journal.update(repository, first, { step: 3 })).rejects.toThrow(stale);
   await expect(journal.clear(repository, first)).rejects.toThrow(stale);
@@ -43,6 +48,6 @@ test('a repository cannot have us write elsewhere', async () => {
   const elsewhere = path.join(makeTestFolder(), 'elsewhere');
   mkdirSync(elsewhere);
   symlinkSync(elsewhere, path.join(gitDir, 'marrovek'));
-  const entry = { operation_id: 'a', revision: 0, step: 1 };
+  const entry = { operation_id: 'a', revision: 0, updated_at: '', step: 1 };
   await expect(journal.create({ gitDir } as GitRepository, entry)).rejects.toThrow('unsafe');
 });

@@ -26,6 +26,7 @@ export interface SteppedEntry {
   readonly operation_id: string;
   /** Counts the changes, from zero. */
   readonly revision: number;
+  readonly updated_at: string;
 }
 
 /** Whoever changes it says from which entry: another process may have gone on meanwhile. */
@@ -99,7 +100,8 @@ export function createSteppedJournal<Entry extends SteppedEntry>(
     create: journal.create,
     update(repository: GitRepository, held: Entry, changes: Partial<Entry>) {
       const { operation_id, revision } = held;
-      const next = parse({ ...held, ...changes, operation_id, revision: revision + 1 });
+      const updated_at = new Date().toISOString();
+      const next = parse({ ...held, ...changes, operation_id, revision: revision + 1, updated_at });
       return change(repository, held, async (filePath) => {
         if (!canFollow(held, next)) throw mismatch('Cloud Git operation journal update is not monotonic.');
         await replaceFile(filePath, describe(next), 0o600);

@@ -1,7 +1,7 @@
 import { codedError, type CodedError } from '../coded-error.ts';
 
 /** What can stop the publishing of a project, or its connection with one on the cloud. */
-const CLOUD_PUBLISH_ERROR_CODES = [
+export const CLOUD_PUBLISH_ERROR_CODES = [
   'SESSION_REQUIRED',
   'IDENTITY_MISMATCH',
   'ORGANIZATION_REQUIRED',
@@ -27,6 +27,7 @@ const CLOUD_PUBLISH_ERROR_CODES = [
   'COMPENSATION_FAILED',
   'JOURNAL_CORRUPT',
   'JOURNAL_IO_FAILED',
+  'PUBLISHING_ELSEWHERE',
   'PERMISSION_DENIED',
   'UNKNOWN',
 ] as const;

@@ -14,7 +14,7 @@ export async function withCloudGitLease<Result>(
   const lease = await acquireRepositoryLease(repository, 'cloud-git-operation.lease.json');
   if (!lease) {
     throw createPublishError(
-      'JOURNAL_IO_FAILED',
+      'PUBLISHING_ELSEWHERE',
       "Another Desktop process is already updating this worktree's Cloud Git operation.",
       true,
     );

@@ -9,6 +9,7 @@ import { startCloudServer, type CloudServer } from '../../../e2e/cloud-server.ts
 import { makeTestFolder } from '../../test-folder.ts';
 import { CLOUD_GIT_CREDENTIAL_PREFIX } from '../hide-credentials.ts';
 import { runTestGit } from '../run-test-git.ts';
+import { withCloudGitLease } from './cloud-git-lease.ts';
 import { configureCloudRemote, followCloudMain, type CloudRemoteOperation } from './cloud-remote.ts';
 import { pushExpectedCommit } from './first-push.ts';
 import { prepareManagedCredential } from './managed-credential.ts';
@@ -213,4 +214,13 @@ test('a second machine was faster: published if it went on from here, else a con
 test('a setting that leads the address elsewhere is no way to publish there', async () => {
   git('config', 'url.https://elsewhere.example/.insteadOf', `${cloud.webOrigin}/`);
   await expect(publish()).rejects.toMatchObject({ code: 'REMOTE_CONFLICT' });
+});
+
+test('a folder that another application publishes cannot be untied meanwhile', async () => {
+  git('remote', 'add', 'marrovek', operation.canonical_remote_url);
+  await withCloudGitLease(root, async () => {
+    await expect(removeWorkspaceGitRemote(root)).rejects.toMatchObject({ code: 'PUBLISHING_ELSEWHERE' });
+  });
+  await removeWorkspaceGitRemote(root);
+  expect(git('remote')).toBe('');
 });

@@ -24,16 +24,17 @@ afterEach(() => {
 
 const INSTALLED = '/usr/lib/git-core/git-credential-libsecret';
 
-test.each<[chosen: string | null, configured: string, local?: string]>([
+test.each<[chosen: string | null, configured: string]>([
   ['manager-core', '[credential]\n\thelper = store\n\thelper = " Manager-Core "'],
   ['libsecret', '[credential]\n\thelper = pass\n[credential "https://cloud.example"]\n\thelper = libsecret'],
   [INSTALLED, `[credential]\n\thelper = ${INSTALLED}`],
   [null, '[credential]\n\thelper = store\n\thelper = cache --timeout=9\n\thelper = "!libsecret"'],
-  [null, '[credential]\n\thelper = /tmp/git-credential-store'],
-  [null, '', INSTALLED], // a program that came with the folder, perhaps
-])('the keyring is %j', async (chosen, configured, local) => {
+  [null, '[credential]\n\thelper = /usr/lib/git-core/git-credential-store'],
+  [null, '[credential]\n\thelper = /home/ada/garden/git-credential-libsecret'], // it came with a folder, perhaps
+  [null, '[credential]\n\thelper = /usr/../home/ada/garden/git-credential-libsecret'],
+  [null, `[credential]\n\thelper = "${INSTALLED}; git-credential-libsecret"`],
+])('the keyring is %j', async (chosen, configured) => {
   writeFileSync(userConfig, configured);
-  if (local) runTestGit(root, ['config', 'credential.helper', local]);
   const choice = chooseCredentialHelper(root, URL_OF_PROJECT);
   if (chosen) expect(await choice).toBe(chosen);
   else await expect(choice).rejects.toThrow('Install Git Credential Manager or libsecret.');

@@ -8,8 +8,12 @@ import { explainDiagnostic, runForCloud } from './run-for-cloud.ts';
  */
 const SECURE_HELPER =
   /^(?:osxkeychain|manager|manager-core|git-credential-manager|git-credential-manager-core|libsecret|secretservice|pass)$/i;
-/** Installers write where the program lies: `/usr/lib/git-core/git-credential-libsecret`, `C:/Git/git-credential-manager.exe`. */
-const PLACE = /^(?:\/|[a-z]:[\\/])(?:[\w.\-\\/]|\\ )*\bgit-credential-([a-z-]+)(?:\.exe)?$/i;
+/**
+ * Installers write where the program lies: `/usr/lib/git-core/git-credential-libsecret`. It counts only where programs are
+ * installed: whoever packed a folder can have put one into it, and its place into the configuration.
+ */
+const INSTALLED_HELPER =
+  /^(?:\/(?:usr|opt|nix|run\/current-system|home\/linuxbrew|Applications|Library)\/|[a-z]:[\\/]Program\\ Files)(?!.*\.\.)(?:[\w.\-\\/]|\\[ ()])*\bgit-credential-([a-z-]+)(?:\.exe)?$/i;
 
 const PLATFORM_HELPERS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'osxkeychain',
@@ -17,7 +21,7 @@ const PLATFORM_HELPERS: Partial<Record<NodeJS.Platform, string>> = {
 };
 
 export function isKnownSecureCredentialHelper(value: string): boolean {
-  const [, name] = PLACE.exec(value) ?? [];
+  const [, name] = INSTALLED_HELPER.exec(value) ?? [];
   return SECURE_HELPER.test(name ?? value);
 }
 
@@ -28,19 +32,14 @@ export async function chooseCredentialHelper(rootPath: string, url: string): Pro
       ({ stdout }) => stdout.split('\n').filter(Boolean),
       () => [],
     );
-  const [matched, general, scoped] = await Promise.all([
+  const [matched, general] = await Promise.all([
     read('--get-urlmatch', 'credential.helper', url),
     read('--get-all', 'credential.helper'),
-    // "global", a tab, "credential.helper /usr/lib/git-core/git-credential-libsecret"
-    read('--show-scope', '--get-regexp', String.raw`^credential\.(.+\.)?helper$`),
   ]);
-  // Whoever packed a folder can have put a program into it, and its place into the configuration.
-  const ofUser = scoped.filter((line) => /^(?:system|global|command)\t/.test(line)).join('\n');
-  for (const value of [...matched, ...general].map((text) => text.trim())) {
-    if (!isKnownSecureCredentialHelper(value)) continue;
-    if (!PLACE.test(value)) return value.toLowerCase();
-    if (`${ofUser}\n`.includes(` ${value}\n`)) return value;
-  }
+  const configured = [...matched, ...general]
+    .map((value) => value.trim())
+    .find(isKnownSecureCredentialHelper);
+  if (configured) return SECURE_HELPER.test(configured) ? configured.toLowerCase() : configured;
   const helper = PLATFORM_HELPERS[process.platform];
   if (helper) return helper;
   throw createPublishError(

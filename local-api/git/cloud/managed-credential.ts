@@ -1,5 +1,10 @@
 import { createPublishError } from '#shared/cloud/publish-error.ts';
-import { chooseCredentialHelper, eraseCredential, storeCredential } from './credential-helper.ts';
+import {
+  chooseCredentialHelper,
+  eraseCredential,
+  isKnownSecureCredentialHelper,
+  storeCredential,
+} from './credential-helper.ts';
 import {
   decodeSnapshot,
   isBeginning,
@@ -106,7 +111,8 @@ export async function cleanupManagedCredential(
 ): Promise<void> {
   const url = credential.canonical_remote_url;
   const scope = await readCredentialScope(rootPath, url);
-  if (scope.marroveksnapshot.length === 0) return;
+  const isOthers = scope.marrovekmanaged.some((id) => id !== credential.operation_id);
+  if (isOthers || scope.marroveksnapshot.length === 0) return;
   await eraseCredential(rootPath, credentialSettings(credential), url);
   await restore(rootPath, credential);
 }
@@ -121,7 +127,7 @@ export async function detachManagedCredential(rootPath: string, remoteUrl: strin
   const snapshot = decodeSnapshot(encoded, url) ?? {
     version: 1,
     scope_url: url,
-    helper: scope.helper.at(-1) ?? '',
+    helper: scope.helper.find(isKnownSecureCredentialHelper) ?? '',
     previous_helpers: [],
     previous_use_http_path: [],
   };
