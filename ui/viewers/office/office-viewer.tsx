@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
@@ -78,23 +78,36 @@ export default function OfficeViewer(context: PresetViewerRenderContext): ReactN
   );
 }
 
+type PreviewState = OfficePreviewResult | { readonly failure: Failure };
+
+/** Other programs need a moment to save. What is read meanwhile makes no sense, and must not take the reader's place. */
+const HALF_WRITTEN_MS = 2000;
+
 /** Null until there is something to show. A newer file takes its place when it has been read. */
 function useOfficePreview(
   { document: { path, name }, fileUrl = null, resourcePolicy: { maxSourceBytes } }: PresetViewerRenderContext,
   extension: string,
-): OfficePreviewResult | { readonly failure: Failure } | null {
+): PreviewState | null {
   const { convertOfficeDocument: convert } = useViewerServices();
   const { locale } = useLocalization();
   const createController = useEditorTaskController();
-  const [state, setState] = useState<OfficePreviewResult | { readonly failure: Failure } | null>(null);
+  const [state, setState] = useState<PreviewState | null>(null);
+  const isShown = useRef(false);
   useEffect(() => {
     if (fileUrl === null) return;
     const request = createController();
     const { signal } = request;
-    loadOfficePreview({ path, name, extension, fileUrl, maxSourceBytes, convert, locale, signal }).then(
-      (result) => !signal.aborted && setState(result),
-      (error: unknown) => !signal.aborted && setState({ failure: failureOf(error) }),
-    );
+    const show = async (next: PreviewState): Promise<void> => {
+      const isReadable = 'kind' in next && next.kind !== 'unsupported';
+      if (!isReadable && isShown.current)
+        await new Promise((resolve) => setTimeout(resolve, HALF_WRITTEN_MS));
+      if (signal.aborted) return;
+      isShown.current = isReadable;
+      setState(next);
+    };
+    void loadOfficePreview({ path, name, extension, fileUrl, maxSourceBytes, convert, locale, signal })
+      .catch((error: unknown) => ({ failure: failureOf(error) }))
+      .then(show);
     return () => request.abort();
   }, [createController, convert, path, name, extension, fileUrl, maxSourceBytes, locale]);
   return state;
