@@ -1,5 +1,13 @@
 import { ArrowDownRight } from 'lucide-react';
-import { useEffect, useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+} from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
 import { getCsvTableExpansionFromDrag, type CsvTableExpansion } from './table-expansion.ts';
@@ -162,6 +170,7 @@ function ExpansionPicker({ rows, columns, describe, onPick }: ExpansionPickerPro
   const { t, direction } = useLocalization();
   const [chosen, setChosen] = useState<CsvTableExpansion>({ addedRows: 1, addedColumns: 1 });
   const grid = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => grid.current!.querySelector('button')!.focus({ preventScroll: true }), []);
   const forward = direction === 'rtl' ? -1 : 1;
 
   function moveWithKey(event: KeyboardEvent): void {
