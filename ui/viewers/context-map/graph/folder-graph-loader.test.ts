@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DataNode } from '../../../core/data-node.ts';
+import { createFolderGraphLoader } from './folder-graph-loader.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const describe = (path: string, type: DataNode['type'] = 'markdown'): DataNode => ({
+  id: path,
+  name: path,
+  path,
+  type,
+});
+
+test('while an agent writes, the map stays, a drag goes on, and the new notes come after it', async () => {
+  const names = ['one.md'];
+  const listChildren = vi.fn(async () => names.map((name) => describe(name)));
+  const readFile = async (path: string) => ({
+    ...describe(path),
+    type: 'text' as const,
+    content: '[[one]]',
+    version: null,
+  });
+  const loader = createFolderGraphLoader({
+    dataPort: { listChildren, readFile },
+    folder: describe('', 'folder'),
+  });
+  const shown = () => loader.getState().graph?.rootNodes.map(({ name }) => name);
+  const leave = loader.subscribe(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual(['one.md']);
+  const first = loader.getState().graph;
+
+  loader.refresh(); // a save that changes no link
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(listChildren).toHaveBeenCalledTimes(2);
+  expect(loader.getState().graph).toBe(first);
+
+  loader.hold(true);
+  for (let index = 0; index < 10; index += 1) {
+    names.push(`note ${index}.md`);
+    loader.refresh();
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(loader.getState().graph).toBe(first);
+  loader.hold(false);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(shown()).toHaveLength(11);
+  expect(loader.getState().graph!.backlinks[0]![1]).toHaveLength(11);
+  expect(listChildren).toHaveBeenCalledTimes(3);
+  leave();
+});
