@@ -23,7 +23,10 @@ export async function openProjectWindow(
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'marrovek-bench-')));
   const project = path.join(folder, 'project');
   mkdirSync(project);
-  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(project, name), content);
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+    writeFileSync(path.join(project, name), content);
+  }
   const application = launchApplication({ folder, arguments: [project], environment });
   const end = async () => {
     await application.end();
