@@ -94,8 +94,11 @@ class TableHandles {
       else this.#show(this.#place, false);
     };
     scrollport.addEventListener('scroll', follow, { signal, passive: true });
+    const sizes = new ResizeObserver(follow); // rows and columns come and go without the pointer
+    sizes.observe(table);
     document.addEventListener('keydown', (event) => this.#cancelWithKey(event), { signal, capture: true });
     signal.addEventListener('abort', () => {
+      sizes.disconnect();
       this.#end();
       for (const each of [this.#selection, this.#indicator, this.#grips.row, this.#grips.column])
         each.remove();
