@@ -8,6 +8,7 @@ import { startModelConnections } from './agents/models/model-connections.ts';
 import { startAppearance } from './appearance/appearance.ts';
 import { startFiles } from './files/files.ts';
 import { startCloudAccount } from './cloud/account/account.ts';
+import { startCloudPublishing } from './cloud/publishing/publishing.ts';
 import { startAutoCommit } from './git/auto-commit/auto-commit.ts';
 import { startGit } from './git/git.ts';
 import { startItemHosts } from './item-hosts/item-hosts.ts';
@@ -70,6 +71,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     onCloned: (projectPath) => git.noteRemoteUse(projectPath),
   });
   const git = startGit({ runtime, ipc, userDataPath, locale, windows, projects });
+  if (account) startCloudPublishing({ runtime, ipc, userDataPath, windows, projects, git, account });
   const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   if (offersFeature('gitAutoCommit', runtime.facts)) {
     startAutoCommit({ runtime, ipc, userDataPath, windows, projects, git, files });

@@ -66,7 +66,6 @@ export function createGitOperationJournal<Entry>(
   });
 }
 
-/** @public for publishing */
 export function createSteppedJournal<Entry extends SteppedEntry>(
   fileName: string,
   parse: (value: unknown) => Entry,

@@ -49,7 +49,6 @@ export function createPublishError(
   return Object.assign(codedError(code, message, cause), { code, retryable });
 }
 
-/** @public for publishing */
 export function isPublishError(error: unknown): error is CloudPublishError {
   const { code, retryable } = Object(error);
   return CLOUD_PUBLISH_ERROR_CODES.includes(code) && typeof retryable === 'boolean';

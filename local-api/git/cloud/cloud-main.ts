@@ -38,6 +38,6 @@ export async function readCloudMain(
 }
 
 /** The keyring lacks the credential, or the server does not take it. */
-function isLoginRefused(error: unknown): boolean {
+export function isLoginRefused(error: unknown): boolean {
   return /could not read (?:Username|Password)|Authentication failed/i.test(getGitErrorOutput(error));
 }

@@ -27,7 +27,6 @@ export interface CloudRemoteOperation extends ManagedCredential {
   readonly remote_add_intent: boolean;
 }
 
-/** @public for publishing */
 export async function inspectCloudRemote(rootPath: string): Promise<CloudRemoteInspection> {
   const read = async (...args: readonly string[]) => {
     const { stdout } = await execGit(rootPath, ['remote', ...args], { optionalLocks: false });
@@ -45,23 +44,10 @@ export async function inspectCloudRemote(rootPath: string): Promise<CloudRemoteI
   return isOnePlace && url ? { kind: 'exact', url } : { kind: 'conflict' };
 }
 
-/**
- * Before an operation begins.
- * @public for publishing
- */
+/** Before an operation begins. */
 export async function assertNoCloudRemote(rootPath: string): Promise<void> {
   if ((await inspectCloudRemote(rootPath)).kind === 'missing') return;
   throw conflict("A Git remote named 'marrovek' already exists. Rename or remove it before publishing.");
-}
-
-/**
- * Before one goes on.
- * @public for publishing
- */
-export async function assertResumableCloudRemote(rootPath: string, url: string | null): Promise<void> {
-  const remote = await inspectCloudRemote(rootPath);
-  if (remote.kind === 'missing' || (remote.kind === 'exact' && remote.url === url)) return;
-  throw conflict("The pending publish operation found a conflicting 'marrovek' Git remote.");
 }
 
 export async function assertExactCloudRemote(rootPath: string, url: string): Promise<void> {
@@ -117,10 +103,7 @@ async function during(stage: string, step: Promise<unknown>): Promise<void> {
   }
 }
 
-/**
- * After an operation was given up. What the user has changed meanwhile stays.
- * @public for publishing
- */
+/** After an operation was given up. What the user has changed meanwhile stays. */
 export async function removeOwnCloudRemote(rootPath: string, operation: CloudRemoteOperation): Promise<void> {
   await cleanupManagedCredential(rootPath, operation);
   const remote = await inspectCloudRemote(rootPath);

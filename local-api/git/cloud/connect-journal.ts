@@ -74,7 +74,6 @@ const RULES: RecordRules<CloudGitConnectRecord> = {
   updated_at: time,
 };
 
-/** @public for publishing */
 export const cloudGitConnectJournal = createSteppedJournal<CloudGitConnectRecord>(
   'pending-cloud-git-connect.v1.json',
   (value) => parseJournalRecord('Cloud Git connect journal', value, RULES),

@@ -161,7 +161,6 @@ const RULES: RecordRules<CloudInitializationRecord> = {
   updated_at: time,
 };
 
-/** @public for publishing */
 export const cloudPublishJournal = createSteppedJournal<CloudInitializationRecord>(
   'pending-cloud-publish.v1.json',
   (value) => parseJournalRecord(JOURNAL, migrateVersion1Journal(value), RULES),

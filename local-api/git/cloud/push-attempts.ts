@@ -3,10 +3,7 @@ import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { execGit } from '../git-command.ts';
 import type { CloudPushAttempt, EndedAttemptState } from './publish-journal.ts';
 
-/**
- * The commit that a branch holds now; never that of a tag with the same name.
- * @public for publishing
- */
+/** The commit that a branch holds now; never that of a tag with the same name. */
 export async function resolveSourceBranchCommit(rootPath: string, branch: string): Promise<string> {
   const args = ['rev-parse', '--verify', `refs/heads/${branch}^{commit}`];
   const { stdout } = await execGit(rootPath, args, { optionalLocks: false }).catch((error: unknown) => {
@@ -15,7 +12,6 @@ export async function resolveSourceBranchCommit(rootPath: string, branch: string
   return stdout.trim();
 }
 
-/** @public for publishing */
 export function createPushAttempt(sequence: number, commit: string): CloudPushAttempt {
   const now = new Date().toISOString();
   return {
@@ -29,7 +25,6 @@ export function createPushAttempt(sequence: number, commit: string): CloudPushAt
   };
 }
 
-/** @public for publishing */
 export function archiveAttempt(attempt: CloudPushAttempt, state: EndedAttemptState): CloudPushAttempt {
   const now = new Date().toISOString();
   return { ...attempt, state, updated_at: now, completed_at: now };

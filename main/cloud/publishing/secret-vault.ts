@@ -26,7 +26,6 @@ export interface CloudPublishSecretVault {
 const VERSION = 1;
 const UUID_V4 = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
 
-/** @public for publishing */
 export function createCloudPublishSecretVault(folder: string, secrets: SecretBox): CloudPublishSecretVault {
   const fileOf = (reference: string) => {
     const name = reference.toLowerCase();

@@ -1,0 +1,78 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder } from '#local-api/test-folder.ts';
+import type { DesktopWith } from '#shared/has-service.ts';
+import { startApplication } from './application.ts';
+import { startCloudServer } from './cloud-server.ts';
+
+test('a page publishes its folder with one request, and hears how far it is', async () => {
+  await using cloud = await startCloudServer();
+  const folder = makeTestFolder();
+  const project = path.join(folder, 'Garden');
+  const keyring = path.join(folder, 'keyring');
+  for (const place of [project, keyring]) mkdirSync(place);
+  const configuration = path.join(folder, 'git-config');
+  writeFileSync(
+    configuration,
+    `[credential]
+	helper = libsecret
+[user]
+	name = Ada
+	email = ada@example.test
+`,
+  );
+  const startUpFile = path.join(folder, 'shell');
+  writeFileSync(startUpFile, `PATH='${path.resolve('e2e/bin')}':"$PATH"\n`);
+  const environment = {
+    DESKTOP_CLOUD_API_URL: cloud.apiBase,
+    DESKTOP_CLOUD_WEB_URL: cloud.webOrigin,
+    SHELL: '/bin/sh',
+    ENV: startUpFile, // the user's shell reads it
+    PATH: `${path.resolve('e2e/bin')}${path.delimiter}${process.env['PATH']}`,
+    TEST_KEYRING: keyring,
+    GIT_CONFIG_GLOBAL: configuration,
+  };
+  const git = async (...args: readonly string[]) => {
+    const env = { ...process.env, ...environment };
+    return (await promisify(execFile)('git', ['-C', project, ...args], { env })).stdout.trim();
+  };
+  execFileSync('git', ['init', '--quiet', '--initial-branch=work', project]);
+  await git('commit', '--quiet', '--allow-empty', '--message', 'Start');
+
+  const application = await startApplication({ folder, arguments: [project], environment });
+  const window = await application.window();
+  await window.getByRole('button', { name: 'Settings' }).click();
+  await window.getByRole('button', { name: 'Account' }).click();
+  await window.getByRole('button', { name: 'Sign in' }).click();
+  await vi.waitUntil(() => application.opened().length === 1);
+  await cloud.signIn(application.opened()[0]!.target, 'ada@example.test');
+  await window.getByText('ada@example.test').waitFor();
+
+  const [result, stages] = await window.evaluate(async (rootPath) => {
+    const desktop = globalThis.marrovekDesktop as DesktopWith<'cloud-account' | 'cloud-publishing'>;
+    const { user_id: userId, api_base_url: apiBaseUrl } = (await desktop.readCloudSession())!;
+    const heard: string[] = [];
+    desktop.onCloudInitializationProgress(({ stage }) => void heard.push(stage));
+    const call = { apiBaseUrl: apiBaseUrl!, path: '/organizations/' };
+    const organizations = await desktop.requestCloudSessionApi(call);
+    const [organization] = (organizations as unknown as { data: [{ id: string }] }).data;
+    const answer = await desktop.cloudInitializationStart({
+      rootPath,
+      apiBaseUrl: apiBaseUrl!,
+      userId,
+      organizationId: organization.id,
+      projectName: 'Garden',
+      sourceBranch: 'work',
+    });
+    return [answer, heard] as const;
+  }, project);
+  expect(result).not.toHaveProperty('error');
+  expect(result.state?.project).toBe('published');
+  expect(stages.at(-1)).toBe('completed');
+  expect(readdirSync(keyring)).toHaveLength(1);
+  expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main');
+  await git('pull', '--quiet');
+});

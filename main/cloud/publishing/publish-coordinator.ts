@@ -1,0 +1,187 @@
+import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import type { Unchecked } from '#shared/bridge-member.ts';
+import type {
+  CloudCleanupRequest,
+  CloudFolderRequest,
+  CloudInitializationResult,
+  CloudInitializationState,
+  CloudPublishStage,
+  CloudStartRequest,
+} from '#shared/cloud/cloud-publishing.ts';
+import { createPublishError } from '#shared/cloud/publish-error.ts';
+import { resolveRepositoryContext, type RepositoryContext } from './cloud-runs.ts';
+import { cleanUpProject } from './empty-project-cleanup.ts';
+import { holdRecord, type HeldRecord } from './held-record.ts';
+import { readFacts } from './initialization-facts.ts';
+import { deriveCloudInitializationState } from './initialization-state.ts';
+import { describePublishFailure } from './publish-failure.ts';
+import {
+  normalizeOperationId,
+  normalizeReadRequest,
+  normalizeStartRequest,
+  type StartRequest,
+} from './publish-requests.ts';
+import { beginPublishing, publishProject, resumePublishing } from './publish-run.ts';
+import { endWithFailure, settleByMain } from './publish-outcome.ts';
+import type { PublishRun, PublishServices } from './publish-services.ts';
+
+/** Answers failures as data, and never fails itself. */
+export interface CloudPublishCoordinator {
+  getState(request: Unchecked<CloudFolderRequest>): Promise<CloudInitializationResult>;
+  startOrResume(request: Unchecked<CloudStartRequest>): Promise<CloudInitializationResult>;
+  cleanup(request: Unchecked<CloudCleanupRequest>): Promise<CloudInitializationResult>;
+}
+
+interface RunningStart {
+  readonly request: string;
+  readonly result: Promise<CloudInitializationResult>;
+  /** As pages have heard last. */
+  state: CloudInitializationState | null;
+}
+
+/** Publishes folders as new projects on the cloud, each with a record that outlives the application. */
+export function createCloudPublishCoordinator(services: PublishServices): CloudPublishCoordinator {
+  const { runs, journal, connectJournal } = services;
+  /** By checkout. */
+  const starts = new Map<string, RunningStart>();
+  const reads = new Map<string, Promise<CloudInitializationResult>>();
+
+  async function getState(given: Unchecked<CloudFolderRequest>): Promise<CloudInitializationResult> {
+    const request = normalizeReadRequest(given);
+    const context = await resolveRepositoryContext(request.rootPath);
+    const { gitDir } = context.repository;
+    const running = starts.get(gitDir);
+    if (running) return { ok: true, state: running.state };
+    if (!(await journal.read(context.repository))) return { ok: true, state: null };
+
+    const key = JSON.stringify([gitDir, request]);
+    const read =
+      reads.get(key) ?? runs.run(context, request, (signal) => readPending(request, context, signal));
+    reads.set(key, read);
+    return read.finally(() => reads.delete(key));
+  }
+
+  async function readPending(
+    request: CloudFolderRequest,
+    context: RepositoryContext,
+    signal: AbortSignal,
+  ): Promise<CloudInitializationResult> {
+    const run = await openRun(context, signal);
+    if (!run) return { ok: true, state: null };
+    try {
+      assertOwner(run.held.entry, request);
+      const published = await settleByMain(run);
+      if (published) return published;
+    } catch (error) {
+      return endWithFailure(run, error);
+    }
+    const facts = await readFacts(context.rootPath, run.held.entry);
+    const state = deriveCloudInitializationState(run.held.entry, facts);
+    return { ok: true, state, ...(facts.status && { gitStatus: facts.status }) };
+  }
+
+  async function startOrResume(given: Unchecked<CloudStartRequest>): Promise<CloudInitializationResult> {
+    const request = normalizeStartRequest(given);
+    const context = await resolveRepositoryContext(request.rootPath);
+    const { gitDir } = context.repository;
+    const text = JSON.stringify(request);
+    const running = starts.get(gitDir);
+    if (running?.request === text) return running.result;
+    if (running) {
+      const message = 'A different Cloud initialization action is already running for this repository.';
+      throw createPublishError('IDENTITY_MISMATCH', message);
+    }
+    const result = runs.run(context, request, (signal) => publish(request, context, signal));
+    starts.set(gitDir, { request: text, result, state: null });
+    return result.finally(() => starts.delete(gitDir));
+  }
+
+  async function publish(
+    request: StartRequest,
+    context: RepositoryContext,
+    signal: AbortSignal,
+  ): Promise<CloudInitializationResult> {
+    tell(context, 'validating', null);
+    if (await connectJournal.read(context.repository)) {
+      const message = 'A Cloud Git connection operation is already pending.';
+      throw createPublishError('IDENTITY_MISMATCH', message);
+    }
+    const pending = await openRun(context, signal);
+    const run = pending ?? createRun(context, signal, await beginPublishing(request, context, journal));
+    try {
+      if (pending) {
+        assertOwner(run.held.entry, request);
+        const published = await resumePublishing(run, request);
+        if (published) return published;
+      }
+      return await publishProject(run);
+    } catch (error) {
+      return endWithFailure(run, error);
+    }
+  }
+
+  async function cleanup(given: Unchecked<CloudCleanupRequest>): Promise<CloudInitializationResult> {
+    const request = normalizeReadRequest(given);
+    const operationId = normalizeOperationId(given.operationId, 'Cleanup operation id is invalid.');
+    const context = await resolveRepositoryContext(request.rootPath);
+    if (starts.has(context.repository.gitDir)) {
+      const message = 'Wait for the current Cloud initialization action to finish.';
+      throw createPublishError('CLEANUP_FAILED', message, true);
+    }
+    return runs.run(context, request, async (signal) => {
+      const run = await openRun(context, signal);
+      if (run) return cleanUpProject(run, request, operationId);
+      return { ok: true, state: null, gitStatus: await getWorkspaceGitStatus(context.rootPath) };
+    });
+  }
+
+  /** Null when nothing is pending. */
+  async function openRun(context: RepositoryContext, signal: AbortSignal): Promise<PublishRun | null> {
+    const record = await journal.read(context.repository);
+    return record && createRun(context, signal, holdRecord(journal, context.repository, record));
+  }
+
+  function createRun(
+    context: RepositoryContext,
+    signal: AbortSignal,
+    held: HeldRecord<CloudInitializationRecord>,
+  ): PublishRun {
+    const { rootPath } = context;
+    return { rootPath, held, services, signal, report: (stage) => tell(context, stage, held.entry) };
+  }
+
+  function tell(
+    { rootPath, repository }: RepositoryContext,
+    stage: CloudPublishStage,
+    record: CloudInitializationRecord | null,
+  ): void {
+    const state = record && deriveCloudInitializationState(record);
+    const running = starts.get(repository.gitDir);
+    if (running) running.state = state;
+    const updatedAt = new Date().toISOString();
+    services.onProgress({ rootPath, operationId: record?.operation_id ?? null, stage, state, updatedAt });
+  }
+
+  const answering =
+    <Given>(answer: (given: Given) => Promise<CloudInitializationResult>) =>
+    (given: Given): Promise<CloudInitializationResult> =>
+      answer(given).catch((error: unknown) => ({
+        ok: false,
+        state: null,
+        error: describePublishFailure(error),
+      }));
+
+  return Object.freeze({
+    getState: answering(getState),
+    startOrResume: answering(startOrResume),
+    cleanup: answering(cleanup),
+  });
+}
+
+/** Another account goes on with nothing that this one has begun, and changes nothing of it. */
+function assertOwner(record: CloudInitializationRecord, { userId, apiBaseUrl }: CloudFolderRequest): void {
+  if (record.user_id === userId && record.api_base_url === apiBaseUrl) return;
+  const message = 'Cloud initialization does not match this account or Git repository.';
+  throw createPublishError('IDENTITY_MISMATCH', message);
+}

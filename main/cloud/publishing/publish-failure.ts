@@ -1,0 +1,53 @@
+import { hideCredentials } from '#local-api/git/hide-credentials.ts';
+import type { CloudPublishFailure } from '#shared/cloud/cloud-publishing.ts';
+import {
+  createPublishError,
+  isPublishError,
+  type CloudPublishError,
+  type CloudPublishErrorCode,
+} from '#shared/cloud/publish-error.ts';
+import { codeOf } from '#shared/coded-error.ts';
+import { statusOf } from '../account/cloud-api.ts';
+
+const MAX_MESSAGE_LENGTH = 500;
+/** The service will say the same again. */
+const FINAL_STATUSES = [400, 403, 404, 409, 410, 422];
+
+/** What the page learns of a failure: nothing secret, and no text of a fault that nobody has foreseen. */
+export function describePublishFailure(error: unknown): CloudPublishFailure {
+  if (!isPublishError(error)) {
+    const message = 'Unable to complete MarroVek Cloud initialization.';
+    return { code: 'UNKNOWN', retryable: true, message };
+  }
+  const message = hideCredentials(error.message).slice(0, MAX_MESSAGE_LENGTH);
+  return { code: error.code, retryable: error.retryable, message };
+}
+
+/** Of a request that has failed: what it means for the publishing. */
+export function mapCloudMutationError(
+  defaultCode: CloudPublishErrorCode,
+  message: string,
+  error: unknown,
+): CloudPublishError {
+  const status = statusOf(error);
+  const code = codeOf(error) ?? '';
+  const mapped = (ownCode: CloudPublishErrorCode, text: string, retryable = false) =>
+    createPublishError(ownCode, text, retryable, error);
+  if (status === 401 || ['SIGNED_OUT', 'SESSION_SIGNING_OUT', 'SESSION_CHANGED'].includes(code)) {
+    return mapped('SESSION_REQUIRED', 'Sign in to MarroVek Cloud to continue.', true);
+  }
+  if (status === 403) {
+    return mapped('PERMISSION_DENIED', 'You do not have permission to access this Cloud Project.');
+  }
+  if (status === 404) {
+    return mapped('PROJECT_UNAVAILABLE', 'The Cloud Project no longer exists or is unavailable.');
+  }
+  if (code === 'organization_required') {
+    return mapped('ORGANIZATION_REQUIRED', 'Select a MarroVek organization before publishing.');
+  }
+  if (['database_schema_outdated', 'schema_migration_required', 'service_upgrade_required'].includes(code)) {
+    const text = 'MarroVek Cloud is being upgraded. Resume publishing shortly.';
+    return mapped('SERVICE_UPGRADE_REQUIRED', text, true);
+  }
+  return mapped(defaultCode, message, status === null || !FINAL_STATUSES.includes(status));
+}

@@ -1,0 +1,127 @@
+import { randomBytes } from 'node:crypto';
+import {
+  assertNoCloudRemote,
+  configureCloudRemote,
+  inspectCloudRemote,
+  removeOwnCloudRemote,
+  type CloudRemoteOperation,
+} from '#local-api/git/cloud/cloud-remote.ts';
+import { prepareManagedCredential } from '#local-api/git/cloud/managed-credential.ts';
+import { CLOUD_GIT_CREDENTIAL_PREFIX } from '#local-api/git/hide-credentials.ts';
+import type { CloudPublishStage } from '#shared/cloud/cloud-publishing.ts';
+import { createPublishError } from '#shared/cloud/publish-error.ts';
+import { codeOf } from '#shared/coded-error.ts';
+import type { RepositoryChanges } from '../../git/repository-changes.ts';
+import type { CloudTie } from './cloud-tie.ts';
+import type { HeldRecord } from './held-record.ts';
+import type { CloudPublishApi } from './publish-api.ts';
+import type { CloudPublishSecretVault } from './secret-vault.ts';
+
+/** What ties a folder to a project, and unties it. */
+export interface TieServices {
+  readonly api: CloudPublishApi;
+  readonly vault: CloudPublishSecretVault;
+  /** Held only while the repository's settings change: commits never wait for a network. */
+  readonly changes: Pick<RepositoryChanges, 'run'>;
+}
+
+interface TieOptions {
+  /** An earlier run has already come to the end, but the user may have removed the remote. */
+  readonly isConfigured: boolean;
+  /** What else stands in the record from each step on. */
+  readonly marks: { readonly issued: object; readonly configured: object };
+  readonly report?: (stage: CloudPublishStage) => void;
+}
+
+/**
+ * From a project on the cloud to a folder that can pull and push:
+ *
+ *     make a credential ──> the cloud knows it ──> git knows where it lies ──> the remote is there
+ *
+ * Each step stands in the record, and begins where an earlier run has stopped. Answers the credential.
+ */
+export async function tieToProject(
+  rootPath: string,
+  held: HeldRecord<CloudTie>,
+  { api, vault, changes }: TieServices,
+  { isConfigured, marks, report = () => {} }: TieOptions,
+): Promise<string> {
+  report('securing-credential');
+  const secret = await ensureSecret(held, vault);
+  if (held.entry.credential_id === null) {
+    const { id, username, remoteUrl } = await api.issueCredential(held.entry, secret);
+    const issued = { credential_id: id, canonical_remote_url: remoteUrl, credential_username: username };
+    await held.save({ ...issued, ...marks.issued });
+  }
+
+  report('configuring-remote');
+  const url = held.entry.canonical_remote_url!;
+  if (held.entry.credential_config_snapshot === null) {
+    await held.save({ credential_config_snapshot: await prepareManagedCredential(rootPath, url) });
+  }
+  if (!held.entry.remote_add_intent) {
+    await assertNoCloudRemote(rootPath);
+    await held.save({ remote_add_intent: true });
+  }
+  const remote = await inspectCloudRemote(rootPath);
+  const isDone = isConfigured && remote.kind === 'exact' && remote.url === url;
+  if (!isDone) {
+    const operation = remoteOperationOf(held.entry)!;
+    await changes.run(rootPath, 'repository', () => configureCloudRemote(rootPath, operation, secret));
+  }
+  if (!isConfigured) await held.save({ ...marks.configured });
+  return secret;
+}
+
+/** The credential is made once: the cloud may know it already, although nobody has heard so. */
+async function ensureSecret(held: HeldRecord<CloudTie>, vault: CloudPublishSecretVault): Promise<string> {
+  if (held.entry.secret_ref === null) await held.save({ secret_ref: vault.createRef() });
+  const reference = held.entry.secret_ref!;
+  let secret = await vault.get(reference);
+  if (secret === null) {
+    if (held.entry.secret_stored) {
+      throw createPublishError('CREDENTIAL_FAILED', 'Protected Git credential is unavailable.');
+    }
+    secret = CLOUD_GIT_CREDENTIAL_PREFIX + randomBytes(32).toString('base64url');
+    await vault.put(reference, secret);
+  }
+  if (!held.entry.secret_stored) await held.save({ secret_stored: true });
+  return secret;
+}
+
+/** The folder is as before. Whoever may not speak for the project any more leaves its credential to the cloud. */
+export async function untieFromProject(
+  rootPath: string,
+  { entry }: HeldRecord<CloudTie>,
+  { api, vault, changes }: TieServices,
+): Promise<void> {
+  await api.revokeCredential(entry).catch((error: unknown) => {
+    if (codeOf(error) !== 'PERMISSION_DENIED') throw error;
+  });
+  const operation = remoteOperationOf(entry);
+  if (operation) await changes.run(rootPath, 'repository', () => removeOwnCloudRemote(rootPath, operation));
+  if (entry.secret_ref !== null) await vault.clear(entry.secret_ref);
+}
+
+/** The operation has ended: nothing of it stays but what it has made. */
+export async function forgetOperation(
+  held: HeldRecord<CloudTie>,
+  vault: CloudPublishSecretVault,
+): Promise<void> {
+  if (held.entry.secret_ref !== null) await vault.clear(held.entry.secret_ref);
+  await held.clear();
+}
+
+/** Null before git was told anything. */
+export function remoteOperationOf(tie: CloudTie): CloudRemoteOperation | null {
+  const { operation_id, remote_add_intent } = tie;
+  const { canonical_remote_url, credential_username, credential_config_snapshot } = tie;
+  if (!canonical_remote_url || !credential_username || !credential_config_snapshot) return null;
+  return {
+    operation_id,
+    remote_add_intent,
+    canonical_remote_url,
+    credential_username,
+    credential_config_snapshot,
+  };
+}
