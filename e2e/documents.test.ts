@@ -14,7 +14,7 @@ test('what a person types is in the file, whoever else writes and whenever the w
   const page = await application.window();
 
   await page.getByRole('treeitem', { name: 'notes' }).click();
-  await page.getByRole('textbox').click();
+  await page.locator('.cm-content').click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(' three');
   await vi.waitUntil(() => read() === '\uFEFFone\r\ntwo three');
@@ -43,7 +43,7 @@ test('two windows that write in the same file keep what both have typed, whoever
     [second, 'Control+End'],
   ] as const) {
     await page.getByRole('treeitem', { name: 'beans' }).click();
-    await page.getByRole('textbox').click();
+    await page.locator('.cm-content').click();
     await page.keyboard.press(key);
   }
   await Promise.all([
