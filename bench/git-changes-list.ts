@@ -34,7 +34,7 @@ async function findLongestFrames(changes: number): Promise<number> {
   const application = launchApplication({ folder, arguments: [project] });
   try {
     const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
-    await page.getByRole('button', { name: /^Changes/ }).click();
+    await page.locator('.desktop-titlebar-changes').click();
     await page.getByRole('region', { name: 'Changes' }).getByText('0.txt').first().waitFor();
     const frames: number[] = [];
     for (let round = 0; round <= ROUNDS; round += 1) frames.push(await findLongestFrame(page));

@@ -20,7 +20,7 @@ test('what is typed is in the commit that follows, and goes with the changes tha
 
   const application = await startApplication({ arguments: [project] });
   const window = await application.window();
-  await window.getByRole('button', { name: /^Changes/ }).click();
+  await window.locator('.desktop-titlebar-changes').click();
   const pane = window.getByRole('region', { name: 'Changes' });
   const text = window.locator('.cm-content').first();
   await window.getByRole('treeitem', { name: 'notes' }).click();
@@ -68,7 +68,7 @@ test('a changed Word document reads like prose, with its changes in it', async (
 
   const application = await startApplication({ arguments: [project] });
   const window = await application.window();
-  await window.getByRole('button', { name: /^Changes/ }).click();
+  await window.locator('.desktop-titlebar-changes').click();
   const pane = window.getByRole('region', { name: 'Changes' });
   await pane.getByRole('button', { name: 'plan.docx', exact: true }).click();
   await pane.getByText('4 words added, 1 word removed, in 2 paragraphs.').waitFor();
@@ -110,7 +110,7 @@ test('a pull asks for the name that its commits need; a conflict is resolved in 
 
   const application = await startApplication({ arguments: [project], environment: makeNewHome() });
   const window = await application.window();
-  await window.getByRole('button', { name: /^Changes/ }).click();
+  await window.locator('.desktop-titlebar-changes').click();
   const pane = window.getByRole('region', { name: 'Changes' });
   await window.getByRole('treeitem', { name: 'open' }).click();
   const text = window.locator('.cm-content').first();
@@ -144,7 +144,7 @@ test('on a new computer, somebody starts a history, tells their name once, and e
 
   const application = await startApplication({ arguments: [project], environment: makeNewHome() });
   const window = await application.window();
-  await window.getByRole('button', { name: /^Changes/ }).click();
+  await window.locator('.desktop-titlebar-changes').click();
   const pane = window.getByRole('region', { name: 'Changes' });
   await pane.getByRole('button', { name: 'Start a history' }).click();
   await pane.getByRole('button', { name: 'Commit all' }).click();
