@@ -52,7 +52,12 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   await page.keyboard.press('Control+Shift+ArrowLeft');
   await page.keyboard.press('Control+Shift+ArrowLeft');
   await page.keyboard.press('Shift+F10');
+  const copied = page.evaluate(
+    () =>
+      new Promise((resolve) => addEventListener('copy', () => resolve(null), { once: true, capture: true })),
+  );
   await page.getByRole('menuitem', { name: 'Copy' }).click();
+  await copied; // the next key takes the selection away
   await page.keyboard.press('Control+End');
   await page.locator('.cm-line').last().click({ button: 'right' });
   await page.getByRole('menuitem').click();
