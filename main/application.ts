@@ -122,6 +122,10 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     surfaces: windows.nativeSurfaces,
     externalNavigation: platform.externalNavigation,
   });
+  if (offersFeature('externalViewerPacks', runtime.facts)) {
+    const { startPlugIns } = await import('./plug-ins/plug-ins.ts');
+    startPlugIns({ runtime, ipc, userDataPath, version: buildInfo.version, locale, windows, projects });
+  }
   const menu = startNativeMenu({ runtime, appName, locale, windows, themes, hosts });
 
   await startLaunches({ ...setup, windows, projects, locale });

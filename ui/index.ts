@@ -49,6 +49,13 @@ export {
   type ViewerPackFormatContribution,
   type ViewerPackSessionDescriptor,
 } from '#shared/documents/viewers/viewer-pack-records.ts';
+export {
+  findPackCandidates,
+  resolveViewerRoute,
+  type ResolveViewerRouteInput,
+  type ViewerRoutePlaceholderReason,
+  type ViewerRouteResult,
+} from '#shared/documents/viewers/viewer-pack-route.ts';
 export { createAiEditFile, createAiEditRequest } from '#shared/files/ai-edits/ai-edit-diff.ts';
 export {
   getAiEditFileForPath,
@@ -602,15 +609,10 @@ export {
   type OfficeEditorActionResolver,
 } from './viewers/viewer-contract.ts';
 export {
-  resolveViewerRoute,
-  type ResolveViewerRouteInput,
   resolveViewerRouteForDocument,
   resolveViewerSurfacePreparationForDocument,
-  type ViewerRouteResult,
   type ExternalViewerSurfaceRenderer,
   type ViewerExtensionHostAdapter,
-  findPackCandidates,
-  type ViewerRoutePlaceholderReason,
   type ViewerExtensionInstallFallbackRenderer,
 } from './viewers/viewer-pack-routing.ts';
 export {

@@ -38,6 +38,11 @@ function resolveFormat(name: string): FileFormat {
   return formats.find(name) ?? registry.unknownFormat;
 }
 
+/** The built-in viewer of a file; a placeholder where there is none. */
+export function getDefaultViewer(name: string): string {
+  return resolveFormat(name).defaultViewer;
+}
+
 /** The type under which a file is served and reported; null when none is known. */
 export function getMimeType(name: string): string | null {
   const format = resolveFormat(name);

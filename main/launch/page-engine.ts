@@ -1,8 +1,15 @@
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { configureDesktopTextRasterization } from '../platform/text-rasterization.ts';
+import { offersFeature } from './release-features.ts';
 
 const DEVELOPMENT_SWITCH = 'remote-debugging-port=9222';
+
+/** The files of a pack, and the document that it shows. */
+const VIEWER_PACK_SCHEMES = [
+  { name: 'marrovek-plugin', crossOrigin: false, streaming: true },
+  { name: 'marrovek-resource', crossOrigin: true, streaming: true },
+];
 
 /** Starts the browser with all that must be settled before its first page. Windows may be opened at once. */
 export function startPageEngine(
@@ -22,6 +29,7 @@ export function startPageEngine(
     schemes: [
       { name: 'marrovek-local', crossOrigin: true, streaming: true },
       { name: 'marrovek-asset', crossOrigin: true, streaming: false },
+      ...(offersFeature('externalViewerPacks', runtime.facts) ? VIEWER_PACK_SCHEMES : []),
     ],
     switches: switches.map((name) => `--${name}`),
   });

@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import { resolveViewerRoute, type ViewerRouteResult } from '#shared/documents/viewers/viewer-pack-route.ts';
 import type { EditorDocument } from './viewer-contract.ts';
-import {
-  resolveViewerRoute,
-  resolveViewerRouteForDocument,
-  type ViewerRouteResult,
-} from './viewer-pack-routing.ts';
+import { resolveViewerRouteForDocument } from './viewer-pack-routing.ts';
 
 const file = (name: string, fields: Partial<EditorDocument> = {}): EditorDocument => ({
   path: name,
@@ -27,6 +24,7 @@ const snapshotOf = (...contributions: ViewerPackContribution[]) => ({
   sequence: 1,
   generatedAt: '',
   contributions,
+  unusable: [],
 });
 
 function describeRoute(route: ViewerRouteResult): unknown {
@@ -49,6 +47,7 @@ test.each([
   ['none for the cloud', file('a.gz', { sourceKind: 'cloud' }), [pack('a', 'gz', '')], 'cloud-source'],
   ['none for text', file('a.txt'), [pack('a', 'txt', '')], 'core'],
   ['its own kind of text', file('a.xy', { mimeType: 'text/plain' }), [pack('a', 'xy', '')], 'a.html'],
+  ['none for any text', file('a.xy', { mimeType: 'text/plain' }), [pack('a', '', 'text/plain')], 'core'],
 ])('a pack is found by %s', (_, document, packs, expected) => {
   expect(describeRoute(resolveViewerRouteForDocument(document, snapshotOf(...packs)))).toEqual(expected);
 });

@@ -20,7 +20,7 @@ export interface ViewerResourceRangeRequest {
   readonly length: number;
 }
 
-interface ViewerHostUiState {
+export interface ViewerHostUiState {
   readonly status: 'loading' | 'ready' | 'error';
   readonly message?: string;
   readonly progress?: number;

@@ -3,17 +3,10 @@
  * pages of them.
  */
 
-/** @public for whoever checks what a pack asks for */
 export const VIEWER_PACK_API_VERSION = 1;
-
-/** @public for whoever reads the manifest of a pack */
 export const VIEWER_PACK_SCHEMA_VERSION = 1;
 
-/**
- * What a pack says of itself.
- *
- * @public for whoever installs packs
- */
+/** What a pack says of itself. */
 export interface ViewerPackManifest {
   readonly schemaVersion: typeof VIEWER_PACK_SCHEMA_VERSION;
   readonly id: string;
@@ -75,6 +68,16 @@ export interface ViewerPackContributionSnapshot {
   readonly sequence: number;
   readonly generatedAt: string;
   readonly contributions: readonly ViewerPackContribution[];
+  /** They lie on this machine, but nothing can be shown with them. */
+  readonly unusable: readonly UnusableViewerPack[];
+}
+
+export interface UnusableViewerPack {
+  readonly pluginId: string;
+  readonly publisher: string;
+  readonly version: string;
+  /** Made for another version of the application; signed by somebody who is no longer trusted; changed on the disk. */
+  readonly reason: 'incompatible' | 'revoked' | 'damaged';
 }
 
 /** Before the main process has told of any. */
@@ -82,6 +85,7 @@ export const EMPTY_VIEWER_PACK_SNAPSHOT: ViewerPackContributionSnapshot = Object
   sequence: 0,
   generatedAt: '1970-01-01T00:00:00.000Z',
   contributions: Object.freeze([]),
+  unusable: Object.freeze([]),
 });
 
 /** @public for the list of installed packs */

@@ -1,0 +1,82 @@
+import { createHash, createPublicKey, verify } from 'node:crypto';
+import { codedError } from '#shared/coded-error.ts';
+import { isFields } from '#shared/fields.ts';
+import { explained } from '../files/explained-failure.ts';
+import { isValidPublisher } from './pack-manifest.ts';
+import { invalidPack } from './read-pack-archive.ts';
+import type { TrustedSigner } from './trusted-signers.ts';
+
+export const MAX_SIGNATURE_BYTES = 16 * 1024;
+
+interface Envelope {
+  readonly keyId: string;
+  readonly publisher: string;
+  /** Of the whole archive, as is the signature. */
+  readonly packageSha256: string;
+  readonly signature: string;
+}
+
+/** What each field of an envelope has to be, in the order in which faults are told. */
+const FIELDS: readonly (readonly [name: string, fault: string, isRight: (value: unknown) => boolean])[] = [
+  ['schemaVersion', 'envelope-schema-unsupported', (value) => value === 1],
+  ['algorithm', 'envelope-algorithm-unsupported', (value) => value === 'Ed25519'],
+  ['keyId', 'envelope-key-id-invalid', (value) => isValidPublisher(value) && value.length > 2],
+  ['publisher', 'envelope-publisher-invalid', isValidPublisher],
+  ['packageSha256', 'envelope-sha256-invalid', (value) => /^[0-9a-f]{64}$/.test(String(value))],
+  ['signature', 'envelope-signature-invalid', (value) => /^[\w-]{80,128}$/.test(String(value))],
+];
+
+/** The signer, if it is one of these who has signed exactly these bytes; fails otherwise. */
+export async function verifyPackageSignature(
+  archive: Uint8Array,
+  envelope: Uint8Array,
+  signers: readonly TrustedSigner[],
+): Promise<{ readonly signer: TrustedSigner; readonly packageSha256: string }> {
+  const { keyId, publisher, packageSha256, signature } = parsePackageSignatureEnvelope(envelope);
+  if (createHash('sha256').update(archive).digest('hex') !== packageSha256) {
+    throw refusal('VIEWER_PACK_CHANGED', 'package-sha256-mismatch');
+  }
+  if (signers.length === 0) {
+    const message = 'This build has no trusted Viewer Pack publishers configured.';
+    throw codedError('VIEWER_PACK_UNTRUSTED', message);
+  }
+  const signer = signers.find((each) => each.keyId === keyId);
+  if (!signer) throw refusal('VIEWER_PACK_UNTRUSTED', 'signer-not-trusted');
+  if (signer.publisher !== publisher) throw refusal('VIEWER_PACK_UNTRUSTED', 'signer-publisher-mismatch');
+  const isTrue = await explained(`The key of ${keyId} can’t be used`, isSigned(archive, signer, signature));
+  if (!isTrue) throw refusal('VIEWER_PACK_CHANGED', 'signature-mismatch');
+  return { signer, packageSha256 };
+}
+
+const refusal = (code: string, reason: string) =>
+  codedError(code, `Viewer Pack signature rejected (${reason}).`);
+
+function parsePackageSignatureEnvelope(bytes: Uint8Array): Envelope {
+  const refuse = (reason: string): never => {
+    throw invalidPack(`Viewer Pack signature rejected (${reason}).`);
+  };
+  if (bytes.length > MAX_SIGNATURE_BYTES) refuse('envelope-too-large');
+  let value: unknown;
+  try {
+    value = JSON.parse(Buffer.from(bytes).toString('utf8'));
+  } catch {
+    refuse('envelope-json-invalid');
+  }
+  if (!isFields(value)) return refuse('envelope-invalid');
+  if (Object.keys(value).some((key) => FIELDS.every(([name]) => name !== key))) {
+    refuse('envelope-unknown-fields');
+  }
+  for (const [name, fault, isRight] of FIELDS) if (!isRight(value[name])) refuse(fault);
+  return value as unknown as Envelope;
+}
+
+/** The sum is taken outside this thread, which saves what people type. */
+async function isSigned(bytes: Uint8Array, signer: TrustedSigner, signature: string): Promise<boolean> {
+  const key = createPublicKey(signer.publicKeyPem);
+  return new Promise((resolve, reject) => {
+    verify(null, bytes, key, Buffer.from(signature, 'base64url'), (error, result) => {
+      if (error) reject(error);
+      else resolve(result);
+    });
+  });
+}
