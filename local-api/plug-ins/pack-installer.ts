@@ -58,7 +58,7 @@ export function createViewerPackInstaller({
           readRegularFile(signaturePath, MAX_SIGNATURE_BYTES),
         ),
       ]);
-      const { signer, packageSha256 } = await verifyPackageSignature(archive, envelope, trustedSigners);
+      const { signer, packageSha256 } = verifyPackageSignature(archive, envelope, trustedSigners);
       await store.readState(); // the first time, this empties the quarantine
       const staging = path.join(store.quarantine, `stage-${randomUUID()}`);
       try {

@@ -1,7 +1,6 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { codedError } from '#shared/coded-error.ts';
 import { isFields } from '#shared/fields.ts';
-import { explained } from '../files/explained-failure.ts';
 import { isValidPublisher } from './pack-manifest.ts';
 import { invalidPack } from './read-pack-archive.ts';
 import type { TrustedSigner } from './trusted-signers.ts';
@@ -27,11 +26,11 @@ const FIELDS: readonly (readonly [name: string, fault: string, isRight: (value: 
 ];
 
 /** The signer, if it is one of these who has signed exactly these bytes; fails otherwise. */
-export async function verifyPackageSignature(
+export function verifyPackageSignature(
   archive: Uint8Array,
   envelope: Uint8Array,
   signers: readonly TrustedSigner[],
-): Promise<{ readonly signer: TrustedSigner; readonly packageSha256: string }> {
+): { readonly signer: TrustedSigner; readonly packageSha256: string } {
   const { keyId, publisher, packageSha256, signature } = parsePackageSignatureEnvelope(envelope);
   if (createHash('sha256').update(archive).digest('hex') !== packageSha256) {
     throw refusal('VIEWER_PACK_CHANGED', 'package-sha256-mismatch');
@@ -43,8 +42,11 @@ export async function verifyPackageSignature(
   const signer = signers.find((each) => each.keyId === keyId);
   if (!signer) throw refusal('VIEWER_PACK_UNTRUSTED', 'signer-not-trusted');
   if (signer.publisher !== publisher) throw refusal('VIEWER_PACK_UNTRUSTED', 'signer-publisher-mismatch');
-  const isTrue = await explained(`The key of ${keyId} can’t be used`, isSigned(archive, signer, signature));
-  if (!isTrue) throw refusal('VIEWER_PACK_CHANGED', 'signature-mismatch');
+  const key = createPublicKey(signer.publicKeyPem);
+  // In this thread: another one would need a copy of the whole pack, which takes longer than the sum.
+  if (!verify(null, archive, key, Buffer.from(signature, 'base64url'))) {
+    throw refusal('VIEWER_PACK_CHANGED', 'signature-mismatch');
+  }
   return { signer, packageSha256 };
 }
 
@@ -68,15 +70,4 @@ function parsePackageSignatureEnvelope(bytes: Uint8Array): Envelope {
   }
   for (const [name, fault, isRight] of FIELDS) if (!isRight(value[name])) refuse(fault);
   return value as unknown as Envelope;
-}
-
-/** The sum is taken outside this thread, which saves what people type. */
-async function isSigned(bytes: Uint8Array, signer: TrustedSigner, signature: string): Promise<boolean> {
-  const key = createPublicKey(signer.publicKeyPem);
-  return new Promise((resolve, reject) => {
-    verify(null, bytes, key, Buffer.from(signature, 'base64url'), (error, result) => {
-      if (error) reject(error);
-      else resolve(result);
-    });
-  });
 }

@@ -156,7 +156,7 @@ test('a pack that can’t be used any more says why, and stays until it is remov
   expect(await openPacks(folder, [maker], '2.0.0').list()).toEqual({ [ID]: 'incompatible' });
   expect(await openPacks(folder, [maker]).list()).toEqual({ [ID]: '1.0.0' });
   await expect(openPacks(folder, []).read(PAGE)).rejects.toThrow('no longer trusted');
-  rmSync(path.join(folder, 'viewer-packs/packages'), { recursive: true });
+  await removeTree(path.join(folder, 'viewer-packs/packages'));
   expect(await openPacks(folder, [maker]).list()).toEqual({ [ID]: 'damaged' });
   const removed = openPacks(folder, []);
   await removed.uninstall(ID);
