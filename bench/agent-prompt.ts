@@ -14,6 +14,8 @@ const MOST_FRAMES = 2;
 /** Who types notices no less than this. */
 const MOST_TIMES = 1.5;
 const BETWEEN_TOKENS_MS = 10;
+/** Faster than anybody types. Without it the browser lets frames wait for the keys. */
+const BETWEEN_KEYS_MS = 25;
 
 const LONG = 'The shares came to **104 %**, so I lowered two of them.\n\n'.repeat(400);
 
@@ -33,16 +35,20 @@ export async function measure(): Promise<readonly Figure[]> {
     }
 
     const composer = '.agent-composer .cm-content';
-    const [field, rest, busy]: [number[], number[], number[]] = [[], [], []];
+    const [field, rest, busyField, busy]: [number[], number[], number[], number[]] = [[], [], [], []];
     for (let round = 0; round < ROUNDS; round += 1) {
       field.push(...(await type(page, '#bare-field')));
       rest.push(...(await type(page, composer)));
     }
     await send(page, 'stream');
     await page.locator('.agent-markdown').last().waitFor();
-    for (let round = 0; round < ROUNDS; round += 1) busy.push(...(await type(page, composer)));
+    for (let round = 0; round < ROUNDS; round += 1) {
+      busyField.push(...(await type(page, '#bare-field')));
+      busy.push(...(await type(page, composer)));
+    }
 
-    const [bare, still, streaming] = [median(field), median(rest), median(busy)];
+    const [bare, still] = [median(field), median(rest)];
+    const [busyBare, streaming] = [median(busyField), median(busy)];
     const shown = median(frames);
     return [
       {
@@ -63,8 +69,8 @@ export async function measure(): Promise<readonly Figure[]> {
         name: 'A key in the composer during 100 tokens a second',
         unit: 'ms',
         value: streaming,
-        limit: { value: still, of: 'the same at rest' },
-        wanted: { text: `at most ${MOST_TIMES} times`, reached: streaming <= MOST_TIMES * still },
+        limit: { value: busyBare, of: 'a key in a bare text field meanwhile' },
+        wanted: { text: `at most ${MOST_TIMES} times`, reached: streaming <= MOST_TIMES * busyBare },
       },
     ];
   } finally {
@@ -97,7 +103,10 @@ async function send(page: Page, prompt: string): Promise<number> {
 async function type(page: Page, selector: string): Promise<readonly number[]> {
   await page.locator(selector).click();
   await page.evaluate(() => void (keyTimes = []));
-  for (let key = 0; key < KEYS; key += 1) await page.keyboard.press('abc d'[key % 5]!);
+  for (let key = 0; key < KEYS; key += 1) {
+    await page.keyboard.press('abc d'[key % 5]!);
+    await page.waitForTimeout(BETWEEN_KEYS_MS);
+  }
   return page.evaluate(() => keyTimes);
 }
 

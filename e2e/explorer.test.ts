@@ -94,6 +94,7 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await press('Tab', 'Enter'); // from the harmless answer to the other
   await expectFiles('beans.txt', 'leek.txt');
   await window.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await expectSelected('leek.txt');
 
   await press('b', 'e', 'a');
   await expectSelected('beans.txt');

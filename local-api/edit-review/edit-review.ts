@@ -37,7 +37,7 @@ export const WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS = 1100;
 const MAX_PENDING_PATHS = 4096;
 const MAX_GONE_TEXTS = 200;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
-const MAX_REQUEST_LENGTH = 1024 * 1024;
+const MAX_REQUEST_LENGTH = 512 * 1024;
 /** As many conversations as somebody has open at once, and looks at again. */
 const MAX_TURN_REQUESTS = 8;
 

@@ -11,11 +11,20 @@ interface ReplaceSteps {
   whileFlushing?(): void;
   /** Runs at the last moment and prevents the replacement by failing. */
   beforeReplacing?(): Promise<void>;
-  /** On Linux, fails with the code `ENOENT` when somebody moves the old file away meanwhile: there would be two of it. */
-  readonly noticesMoves?: boolean;
+  /**
+   * What to look for on Linux in the moment of the replacement. It fails with the code `ENOENT` when somebody moves the
+   * old file away: there would be two of it. It fails with the code `WORKSPACE_VERSION_CONFLICT` when somebody writes
+   * into the old file, and puts it back: it would be gone with those words.
+   */
+  readonly notices?: 'moves' | 'moves and writes';
 }
 
 const UNCHANGED = -1;
+
+export function versionConflict(): Error {
+  const conflict = new Error('File changed outside MarroVek; resolve the conflict before saving your edits.');
+  return Object.assign(conflict, { code: 'WORKSPACE_VERSION_CONFLICT' });
+}
 
 /**
  * Replaces the file in one step: a reader, or whoever looks after a crash, finds the old bytes or the new ones, never
@@ -29,22 +38,33 @@ export async function replaceFile(
 ): Promise<FileMark> {
   return prepareBeside(filePath, async (temporary, folder) => {
     const opening =
-      steps.noticesMoves && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
+      steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps);
+      const old = await opening;
+      const oldMark = steps.notices === 'moves and writes' && old ? await readMark(old) : null;
       await steps.beforeReplacing?.();
       await rename(temporary, filePath);
       const flushed = flushFolder(await folder);
-      if (await isElsewhere(await opening, filePath)) {
+      if (await isElsewhere(old, filePath)) {
         await rename(filePath, temporary);
         throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
       }
       await flushed;
+      if (old && oldMark !== null && oldMark !== (await readMark(old))) {
+        await writeFlushed(temporary, await old.readFile(), permissions, steps);
+        await rename(temporary, filePath);
+        throw versionConflict();
+      }
       return mark;
     } finally {
       void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
+}
+
+async function readMark(file: FileHandle): Promise<FileMark> {
+  return getFileMark(await file.stat({ bigint: true }));
 }
 
 /** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */

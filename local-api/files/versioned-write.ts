@@ -5,7 +5,7 @@ import { explained } from './explained-failure.ts';
 import type { FileMark } from './file-mark.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
 import { holdsBytes, readRegularFile } from './regular-file.ts';
-import { replaceFile } from './replace-file.ts';
+import { replaceFile, versionConflict } from './replace-file.ts';
 
 /** "sha256:" and the digest of a file's exact bytes. Who saves names the version that was edited. */
 type FileVersion = string;
@@ -59,7 +59,7 @@ export async function writeWorkspaceFileAtomic(
   let version = '';
   const mark = await replaceFile(filePath, content, mode & PERMISSION_BITS, {
     group: gid,
-    noticesMoves: true,
+    notices: expected === null ? 'moves' : 'moves and writes',
     whileFlushing() {
       version = getWorkspaceFileVersion(content);
     },
@@ -81,8 +81,7 @@ export async function assertWorkspaceFileVersion(
 ): Promise<Uint8Array> {
   const { bytes, version } = await explained('Unable to verify file version', readSaved(filePath));
   if (expected === null || version === expected) return bytes;
-  const conflict = new Error('File changed outside MarroVek; resolve the conflict before saving your edits.');
-  throw Object.assign(conflict, { code: 'WORKSPACE_VERSION_CONFLICT' });
+  throw versionConflict();
 }
 
 async function readSaved(filePath: string): Promise<SavedBytes> {

@@ -1,4 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import {
   beginTurnReview,
   disposeWorkspaceEditReview,
@@ -81,6 +81,7 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
     try {
       const request = await flushWorkspaceEditReviewChanges(rootPath);
       if (request === null) return;
+      await nextTurn(); // a large one took its time, and takes as much again to be sent
       for (const page of reviews.get(rootPath)?.pages.values() ?? []) {
         tellPage(page, aiEditBridge.onAiEditReviewUpdated, { rootPath, request });
       }

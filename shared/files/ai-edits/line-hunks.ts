@@ -20,7 +20,8 @@ export function buildHunks(before: string, after: string): readonly Hunk[] {
 function compareLines(oldLines: string[], newLines: string[]): readonly Hunk[] {
   const hunks: Hunk[] = [];
   let [oldLine, newLine] = [1, 1];
-  const changes = diffArrays(oldLines, newLines);
+  const changes =
+    oldLines.length < 2 && !oldLines[0] ? addedLines(oldLines, newLines) : diffArrays(oldLines, newLines);
   for (const [index, { value, added, removed }] of changes.entries()) {
     const next = changes[index + 1];
     // What was added stands behind what it replaces.
@@ -40,6 +41,12 @@ function compareLines(oldLines: string[], newLines: string[]): readonly Hunk[] {
     if (!removed) newLine += value.length;
   }
   return hunks;
+}
+
+/** What comparing finds in a new file, many times as fast. */
+function addedLines(emptyLines: string[], newLines: string[]) {
+  const value = newLines.slice(0, newLines.length - emptyLines.length);
+  return [{ value, added: true, removed: false }];
 }
 
 function createHunk(changed: Omit<Hunk, 'kind' | 'state'>): Hunk {
