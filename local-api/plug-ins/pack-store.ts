@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename } from 'node:fs/promises';
 import path from 'node:path';
 import { fieldsOf, isFields, parseFields } from '#shared/fields.ts';
 import { allowMissing } from '../files/allow-missing.ts';
@@ -49,24 +49,30 @@ export function createViewerPackStore(userDataPath: string): ViewerPackStore {
   const stateFile = path.join(root, 'registry-state.json');
   const quarantine = path.join(root, 'quarantine');
   const packages = path.join(root, 'packages');
+  const pluginFolder = (pluginId: string) => path.join(packages, pluginId);
   let state: Promise<PackState> | null = null;
 
-  /** No other instance of the application uses this folder, so nobody is at work in the quarantine. */
+  /** Also removes what earlier runs have left half done: no other instance of the application uses this folder. */
   async function open(): Promise<PackState> {
-    await removeTree(quarantine);
+    const tryToRemove = (place: string) => removeTree(place).catch(() => {}); // the next start tries again
+    await tryToRemove(quarantine);
     for (const folder of [root, packages, quarantine]) await mkdir(folder, { recursive: true, mode: 0o700 });
     const text = await readFile(stateFile, 'utf8').catch(allowMissing);
     const stored = parseFields(text);
-    if (typeof text === 'string' && stored === null) {
-      console.error('The list of viewer packs can’t be read. It was set aside, and begins empty.');
-      await rename(stateFile, `${stateFile}.${Date.now()}.damaged`);
-    }
     const { sequence, enabled, disabled } = fieldsOf(stored);
-    return {
+    const found = {
       sequence: Number(sequence) || 0,
       enabled: recordsOf(enabled),
       disabled: recordsOf(disabled),
     };
+    if (stored !== null) {
+      const known = new Set([...Object.keys(found.enabled), ...Object.keys(found.disabled)]);
+      for (const id of await readdir(packages)) if (!known.has(id)) await tryToRemove(pluginFolder(id));
+    } else if (text !== null) {
+      console.error('The list of viewer packs can’t be read. It was set aside, and begins empty.');
+      await rename(stateFile, `${stateFile}.${Date.now()}.damaged`);
+    }
+    return found;
   }
 
   function readState(): Promise<PackState> {
@@ -82,7 +88,6 @@ export function createViewerPackStore(userDataPath: string): ViewerPackStore {
     state = Promise.resolve(next);
   }
 
-  const pluginFolder = (pluginId: string) => path.join(packages, pluginId);
   return Object.freeze({
     quarantine,
     readState,

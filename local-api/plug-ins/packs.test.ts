@@ -42,11 +42,7 @@ function makePackFolder(): string {
   return folder;
 }
 
-function openPacks(
-  folder: string,
-  makers: readonly ReturnType<typeof createTestSigner>[],
-  hostVersion = '1.2.3',
-) {
+function openPacks(folder: string, makers: readonly Maker[], hostVersion = '1.2.3') {
   const host = {
     store: createViewerPackStore(folder),
     hostVersion,
@@ -74,6 +70,9 @@ function openPacks(
   }
   return { install, disable, uninstall, list, read, getContributionSnapshot };
 }
+
+type Maker = ReturnType<typeof createTestSigner>;
+type Packs = ReturnType<typeof openPacks>;
 
 const stateFileOf = (folder: string) => path.join(folder, 'viewer-packs/registry-state.json');
 const readStored = (folder: string) => JSON.parse(readFileSync(stateFileOf(folder), 'utf8')) as PackState;
@@ -223,28 +222,44 @@ test('the files of a pack have one sum in every language', () => {
   ]);
 });
 
-test('an update that is killed at any step leaves the old version or the new one', async () => {
+test.each<
+  [
+    string,
+    readonly string[],
+    (packs: Packs, maker: Maker) => Promise<unknown>,
+    readonly (string | undefined)[],
+  ]
+>([
+  ['a first install', [], (packs, maker) => packs.install(maker.makePack('1.0.0')), [undefined, '1.0.0']],
+  [
+    'an update',
+    ['1.0.0', '2.0.0'],
+    (packs, maker) => packs.install(maker.makePack('3.0.0')),
+    ['2.0.0', '3.0.0'],
+  ],
+  ['a removal', ['1.0.0'], (packs) => packs.uninstall(ID), ['1.0.0', undefined]],
+])('%s that is killed at any step is done or not', async (_, installed, change, expected) => {
   const folder = makePackFolder();
   const maker = createTestSigner();
   const packs = openPacks(folder, [maker]);
-  await packs.install(maker.makePack('1.0.0'));
-  await packs.install(maker.makePack('2.0.0'));
+  await packs.install(maker.makePack('1.0.0', { id: 'org.example.other' }));
+  for (const version of installed) await packs.install(maker.makePack(version));
   const pictures: string[] = [];
   disk.beforeChange = () => {
     const picture = makePackFolder();
     cpSync(folder, picture, { recursive: true });
     pictures.push(picture);
   };
-  await packs.install(maker.makePack('3.0.0'));
-  disk.beforeChange = () => {};
+  await change(packs, maker).finally(() => (disk.beforeChange = () => {}));
 
-  const versions = new Set<string>();
+  const versions = new Set<string | undefined>();
   for (const picture of pictures) {
     const survivor = openPacks(picture, [maker]);
-    const { [ID]: version } = await survivor.list();
-    expect(await survivor.read(PAGE)).toBe(`<p>${version}`);
+    const list = await survivor.list();
+    versions.add(list[ID]);
+    if (list[ID]) expect(await survivor.read(PAGE)).toBe(`<p>${list[ID]}`);
     expect(namesIn(picture, 'quarantine')).toEqual([]);
-    versions.add(version!);
+    expect(namesIn(picture, 'packages')).toEqual(Object.keys(list));
   }
-  expect([...versions]).toEqual(['2.0.0', '3.0.0']);
+  expect([...versions]).toEqual(expected);
 });

@@ -99,7 +99,7 @@ function readEntry(archive: Buffer, at: number, end: number): { entry: Entry; ne
     offset: archive.readUInt32LE(at + 42),
   };
   if (entry.method !== 0 && entry.method !== 8) reject('unsupported-compression', name);
-  if (hasOtherName(archive.subarray(extraAt, commentAt))) reject('other-name', name);
+  if (hasOtherName(archive.subarray(extraAt, commentAt), name)) reject('other-name', name);
   if (entry.size > MAX_FILE_BYTES) {
     throw invalidPack(`Archive entry exceeds single-entry size budget: ${name}`);
   }
@@ -109,10 +109,12 @@ function readEntry(archive: Buffer, at: number, end: number): { entry: Entry; ne
   return { entry, next };
 }
 
-/** Programs that know this field take the entry for another file than the rest. */
-function hasOtherName(extra: Buffer): boolean {
-  for (let at = 0; at + 4 <= extra.length; at += 4 + extra.readUInt16LE(at + 2)) {
-    if (extra.readUInt16LE(at) === 0x7075) return true;
+/** Programs that know this field would take the entry for another file than the rest do. */
+function hasOtherName(extra: Buffer, name: string): boolean {
+  for (let at = 0; at + 4 <= extra.length;) {
+    const next = at + 4 + extra.readUInt16LE(at + 2);
+    if (extra.readUInt16LE(at) === 0x7075 && extra.toString('utf8', at + 9, next) !== name) return true;
+    at = next;
   }
   return false;
 }
