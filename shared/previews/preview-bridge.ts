@@ -1,4 +1,5 @@
 import { message, request, subscription, type MembersOf } from '../bridge-member.ts';
+import type { ViewPlace } from '../windows/view-place.ts';
 import type { AppPreviewResult } from './app-preview-result.ts';
 import type {
   DatabaseAnswer,
@@ -8,7 +9,6 @@ import type {
   DatabaseReadRequest,
 } from './databases/database-records.ts';
 import type { DiagramRequest, DiagramResult } from './diagram-records.ts';
-import type { WebEmbedPlace } from './web-embed-records.ts';
 import type { WebEmbedScope } from './web-embed-scope.ts';
 
 export const diagramBridge = {
@@ -25,12 +25,10 @@ export const webEmbedBridge = {
     create: request<{
       readonly id: string;
       readonly href: string;
-      readonly place: WebEmbedPlace;
+      readonly place: ViewPlace;
       readonly capability: WebEmbedScope;
     }>('markdown-web-embed:create'),
-    setBounds: message<{ readonly id: string; readonly place: WebEmbedPlace }>(
-      'markdown-web-embed:set-bounds',
-    ),
+    setBounds: message<{ readonly id: string; readonly place: ViewPlace }>('markdown-web-embed:set-bounds'),
     destroy: message<{ readonly id: string }>('markdown-web-embed:destroy'),
     onEnded: subscription<{ readonly id: string }>('markdown-web-embed:ended'),
   },

@@ -1,9 +1,8 @@
 import type { Page } from '#runtime/port.ts';
-import { fieldsOf } from '#shared/fields.ts';
 import { webEmbedBridge } from '#shared/previews/preview-bridge.ts';
 import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
-import type { WebEmbedArea, WebEmbedPlace } from '#shared/previews/web-embed-records.ts';
 import { parseWebEmbedScope } from '#shared/previews/web-embed-scope.ts';
+import { parseViewPlace } from '#shared/windows/view-place.ts';
 import { answerRequests, tellPage } from '../../page-bridge.ts';
 import type { TrustedIpcMain } from '../../trusted-ipc.ts';
 import { createWebEmbed, type WebEmbed, type WebEmbedSetup } from './web-embed.ts';
@@ -24,7 +23,7 @@ export function startWebEmbeds({ ipc, ...setup }: WebEmbedSetup & { readonly ipc
       async create({ page: owner }, { id, href, place, capability }) {
         parseWebEmbedScope(capability);
         const address = parseWebEmbedAddress(href);
-        const parsed = parsePlace(place);
+        const parsed = parseViewPlace(place);
         const window = setup.runtime.windowOf(owner);
         if (typeof id !== 'string' || embeds.has(id) || !address || !parsed || !window) {
           throw new Error('This page can’t be shown.');
@@ -47,22 +46,10 @@ export function startWebEmbeds({ ipc, ...setup }: WebEmbedSetup & { readonly ipc
         }
       },
       setBounds({ page }, { id, place }) {
-        const parsed = parsePlace(place);
+        const parsed = parseViewPlace(place);
         if (parsed) find(page, id)?.place(parsed);
       },
       destroy: ({ page }, { id }) => find(page, id)?.end(),
     },
   });
-}
-
-function parsePlace(value: unknown): WebEmbedPlace | null {
-  const { area, seen } = fieldsOf(value);
-  const parsed = parseArea(area);
-  return parsed && { area: parsed, seen: parseArea(seen) };
-}
-
-function parseArea(value: unknown): WebEmbedArea | null {
-  const { x, y, width, height } = fieldsOf(value);
-  const isArea = [x, y, width, height].every(Number.isFinite) && Number(width) > 0 && Number(height) > 0;
-  return isArea ? ({ x, y, width, height } as WebEmbedArea) : null;
 }
