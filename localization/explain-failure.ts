@@ -43,6 +43,8 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   NO_PROGRAM: 'common.failure.noProgram',
   OPEN_ELSEWHERE: 'common.failure.openElsewhere',
   OTHER_PROJECT: 'common.failure.otherProject',
+  PAGE_CRASHED: 'common.failure.pageCrashed',
+  PAGE_HANGS: 'common.failure.pageHangs',
   PROGRAM_FORBIDDEN: 'common.failure.programForbidden',
   PROJECT_CLOSE_FAILED: 'common.failure.projectRuns',
   PUBLISHING_ELSEWHERE: 'common.failure.publishingElsewhere',
@@ -55,6 +57,14 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   TOO_LARGE_TO_SHOW: 'common.failure.tooLargeToShow',
   TOO_MANY_PAGES: 'common.failure.tooManyPages',
   TOO_MANY_SHAPES: 'common.failure.tooManyShapes',
+  VIEWER_PACK_CHANGED: 'common.failure.packChanged',
+  VIEWER_PACK_INCOMPATIBLE: 'common.failure.packIncompatible',
+  VIEWER_PACK_INVALID: 'common.failure.packInvalid',
+  VIEWER_PACK_LIMIT: 'common.failure.packLimit',
+  VIEWER_PACK_OTHER_PUBLISHER: 'common.failure.packOtherPublisher',
+  VIEWER_PACK_REPLACED: 'common.failure.packReplaced',
+  VIEWER_PACK_SELECTION: 'common.failure.packSelection',
+  VIEWER_PACK_UNTRUSTED: 'common.failure.packUntrusted',
   WRITE_PROTECTED: 'common.failure.writeProtected',
 };
 

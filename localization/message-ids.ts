@@ -3,6 +3,7 @@ import type agent from '../locales/renderer/en/agent.json';
 import type cloud from '../locales/renderer/en/cloud.json';
 import type common from '../locales/renderer/en/common.json';
 import type onboarding from '../locales/renderer/en/onboarding.json';
+import type plugins from '../locales/renderer/en/plugins.json';
 import type sharedUi from '../locales/renderer/en/shared-ui.json';
 import type editor from '../locales/renderer/en/editor.json';
 import type workspace from '../locales/renderer/en/workspace.json';
@@ -17,6 +18,7 @@ interface PageCatalogs {
   cloud: typeof cloud;
   common: typeof common;
   onboarding: typeof onboarding;
+  plugins: typeof plugins;
   'shared-ui': typeof sharedUi;
   editor: typeof editor;
   workspace: typeof workspace;

@@ -28,6 +28,15 @@ export function fromTransportAddress(transport: Transport, address: string): str
   return `${scheme}://${address.slice(transportRoot(transport, scheme).length)}`;
 }
 
+/** A policy that names own schemes, so that it also admits where the browser finds them: `img-src marrovek-local:`. */
+export function toTransportPolicy(transport: Transport, policy: string): string {
+  return transport.schemes.reduce(
+    (admitted, scheme) =>
+      admitted.replaceAll(` ${scheme}:`, ` ${scheme}: ${new URL(transportRoot(transport, scheme)).origin}`),
+    policy,
+  );
+}
+
 /** For what people may read, such as a log: the same with every address in a text, so that none tells the secret. */
 export function hideTransport(transport: Transport, text: string): string {
   return transport.schemes.reduce(

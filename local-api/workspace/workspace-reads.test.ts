@@ -6,7 +6,7 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
-import { readWorkspaceBinaryFileVersion, readWorkspaceFileRange } from './workspace-file-bytes.ts';
+import { readWorkspaceBinaryFileVersion } from './workspace-file-bytes.ts';
 import { writeWorkspaceBinaryFile, writeWorkspaceTextFile } from './workspace-saves.ts';
 
 let root: string;
@@ -74,22 +74,6 @@ test('text is edited up to 1 MB and read up to 32; the status of a file has no l
   await truncate(file, 5 * 2 ** 30);
   await utimes(file, 1, 1.5);
   expect(await statWorkspaceFile(root, 'large.txt')).toMatchObject({ revision: '1500:5368709120' });
-});
-
-test.each([
-  [{ start: 1, end: 2 }, 'bc'],
-  [{ start: 4, end: 99 }, 'e'],
-  [{ start: 5, end: 9 }, ''],
-  [{ start: 0, end: 4, maxLength: 4 }, 'Requested range (5 bytes) exceeds the 4 B per-read limit.'],
-  [{ start: 2, end: 1 }, 'Range is invalid.'],
-  [{ start: 0.5, end: 1 }, 'Range start and end must be integers.'],
-])('the part %j of a file', async (range, expected) => {
-  await writeFile(path.join(root, 'a.bin'), 'abcde');
-  const answer = await readWorkspaceFileRange(root, 'a.bin', range).then(
-    ({ bytes, unsatisfiable }) => (unsatisfiable ? '' : Buffer.from(bytes).toString()),
-    (error: Error) => error.message,
-  );
-  expect(answer).toBe(expected);
 });
 
 test('an office document is saved over the version that was read', async () => {

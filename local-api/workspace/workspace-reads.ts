@@ -1,4 +1,5 @@
 import type { Stats } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { decodeText, findTextEncoding } from '../files/decode-text.ts';
@@ -109,6 +110,20 @@ async function readSample(filePath: string): Promise<Uint8Array> {
 /** Changes when the file does. */
 function revisionOf({ mtimeMs, size }: Stats): string {
   return `${Math.floor(mtimeMs)}:${size}`;
+}
+
+/** Opens the file to read it. Fails with the code `revision-mismatch` when it is no longer as `revision` names it. */
+export async function openWorkspaceFileRevision(
+  rootPath: string,
+  relativePath: string,
+  revision: string,
+): Promise<FileHandle> {
+  const { filePath } = await findWorkspaceFile(rootPath, relativePath);
+  const file = await inHeldFolder(filePath, openRegularFile);
+  const status = await file.stat().catch(() => null);
+  if (status && revisionOf(status) === revision) return file;
+  await file.close();
+  throw codedError('revision-mismatch', 'The document has changed.');
 }
 
 /** The bytes of a file that a request asks for, read as fast as they are taken. */

@@ -8,7 +8,12 @@ import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { startPlugIns } from './plug-ins.ts';
 
-const views = vi.hoisted(() => ({ activate: vi.fn<() => void>(), destroyForPlugin: vi.fn<() => void>() }));
+const { shown, views } = vi.hoisted(() => {
+  const documents: unknown[] = [];
+  const activate = async (_owner: unknown, _session: unknown, findDocument: () => Promise<unknown>) =>
+    void documents.push(await findDocument());
+  return { shown: documents, views: { activate, destroyForPlugin: vi.fn<() => void>() } };
+});
 vi.mock('./pack-views.ts', () => ({ startPackViews: () => views }));
 
 const ID = 'org.example.pack';
@@ -20,7 +25,7 @@ let otherPage: FakePage;
 const maker = createTestSigner();
 
 beforeEach(async () => {
-  vi.clearAllMocks();
+  shown.length = 0;
   vi.stubEnv('MARROVEK_VIEWER_PACK_ALLOW_TEST_KEYS', '1');
   vi.stubEnv('MARROVEK_VIEWER_PACK_TEST_KEY_ID', maker.signer.keyId);
   vi.stubEnv('MARROVEK_VIEWER_PACK_TEST_PUBLIC_KEY', maker.signer.publicKeyPem);
@@ -35,7 +40,7 @@ beforeEach(async () => {
     version: '1.2.3',
     locale: { t: (id) => id },
     windows: {} as never,
-    projects: { authorizeWorkspaceRoot: async () => folder },
+    projects: { authorizeWorkspaceRoot: async () => folder, sessions: {} as never },
   });
   [page, otherPage] = [await fake.openPage(), await fake.openPage()];
 });
@@ -107,18 +112,12 @@ test('a pack shows only what no built-in viewer does, and what it knows best', a
   const show = async (relativePath: string, pluginId: string) =>
     page.request('viewer-pack:activate', { sessionId: 'a', pluginId, rootPath: folder, relativePath });
   await show('./boat.glb', ID);
-  expect(views.activate).toHaveBeenCalledWith(
-    page.page,
-    expect.objectContaining({
-      sessionId: 'a',
-      rootPath: folder,
-      relativePath: 'boat.glb',
-      contribution: expect.objectContaining({ pluginId: ID }),
-    }),
-  );
+  expect(shown).toMatchObject([
+    { rootPath: folder, relativePath: 'boat.glb', contribution: { pluginId: ID } },
+  ]);
   await show('some.x', 'org.example.other');
   await expect(show('boat.glb', 'org.example.other')).rejects.toThrow('not an enabled match');
   await expect(show('notes.md', 'org.example.other')).rejects.toThrow('The built-in markdown');
   await expect(show('../boat.glb', ID)).rejects.toThrow('outside');
-  expect(views.activate).toHaveBeenCalledTimes(2);
+  expect(shown).toHaveLength(2);
 });

@@ -24,7 +24,7 @@ interface PlugInsSetup {
   readonly version: string;
   readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly windows: Windows;
-  readonly projects: Pick<Projects, 'authorizeWorkspaceRoot'>;
+  readonly projects: Pick<Projects, 'authorizeWorkspaceRoot' | 'sessions'>;
 }
 
 /** Viewer packs: signed plug-ins that show documents which no built-in viewer can. */
@@ -37,7 +37,12 @@ export function startPlugIns(setup: PlugInsSetup): void {
   };
   const registry = createViewerPackRegistryService(host);
   const installer = createViewerPackInstaller(host);
-  const views = startPackViews({ runtime, windows, readPackageFile: registry.readPackageFile });
+  const views = startPackViews({
+    runtime,
+    windows,
+    projects,
+    readPackageFile: registry.readPackageFile,
+  });
 
   /** After a change of a pack. Its views end, as their files go. */
   async function publishChange(pluginId: string): Promise<void> {
@@ -117,13 +122,13 @@ export function startPlugIns(setup: PlugInsSetup): void {
           await publishChange(String(pluginId)); // it may be gone although some of its files are not
         }
       },
-      async activate(event, { sessionId, bounds, pluginId, rootPath, relativePath }) {
-        const root = await projects.authorizeWorkspaceRoot(event, rootPath);
-        const document = await statWorkspaceFile(root, String(relativePath));
-        const contribution = await findPack(pluginId, document);
-        const activation = { sessionId, bounds, contribution, rootPath: root, relativePath: document.path };
-        return views.activate(event.page, activation);
-      },
+      activate: (event, { pluginId, rootPath, relativePath, ...session }) =>
+        views.activate(event.page, session, async () => {
+          const root = await projects.authorizeWorkspaceRoot(event, rootPath);
+          const document = await statWorkspaceFile(root, String(relativePath));
+          const contribution = await findPack(pluginId, document);
+          return { contribution, rootPath: root, relativePath: document.path };
+        }),
       setBounds: ({ page }, request) => views.setBounds(page, request),
       reloadSession: ({ page }, request) => views.reload(page, request),
       destroySession: ({ page }, request) => views.destroy(page, request),

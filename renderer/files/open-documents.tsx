@@ -20,6 +20,7 @@ import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-con
 import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
 import { useUnseenAiEditFile } from '../git/ai-changes/use-latest-ai-edit-request.ts';
 import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
+import { useViewerPackAdapter } from '../plug-ins/viewer-pack-adapter.tsx';
 import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
 
@@ -107,22 +108,21 @@ interface EditorPaneDocumentProps extends Shown {
 const EditorPaneDocument = memo(({ editor, reports, ...preview }: EditorPaneDocumentProps): ReactNode => {
   const { t } = useLocalization();
   const path = (editor.rootUri && getWorkspaceResourcePath(editor.rootUri, editor.resourceUri)) ?? '';
-  const aiEditFile = useUnseenAiEditFile(preview.workspace.path, path);
+  const rootPath = preview.workspace.path;
+  const aiEditFile = useUnseenAiEditFile(rootPath, path);
+  const { openExternalFile } = preview.environment;
+  const viewerPacks = useViewerPackAdapter({ rootPath, relativePath: path, openExternalFile });
   return (
     <EditorFindContributionProvider onCommandChange={reports.onFindCommandChange}>
       <EditorPaneMenuContributionProvider onContributionChange={reports.onMenuContributionChange}>
         {agentFilePresenceStore && editor.rootUri && (
-          <AgentFilePresenceBadge
-            rootPath={preview.workspace.path}
-            path={path}
-            store={agentFilePresenceStore}
-          />
+          <AgentFilePresenceBadge rootPath={rootPath} path={path} store={agentFilePresenceStore} />
         )}
         <FilePreview
           {...preview}
           node={createDocumentNode(editor.resource, editor.label)}
           aiEditFile={aiEditFile}
-          viewerExtensionAdapter={null} // comes with the viewer packs
+          viewerExtensionAdapter={viewerPacks}
           showHeader={false}
           saveMode="auto"
           loadingIndicator={<InlineLoading label={null} ariaLabel={t('editor.loadingFile')} />}

@@ -1,12 +1,8 @@
 import { Settings } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import {
-  DesktopDialog,
-  DesktopDialogHeader,
-  DesktopDialogSurface,
-} from '#ui/kit/overlays/desktop-dialog.tsx';
-import { SidebarRoot, SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';
+import { SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';
+import { SectionedDialog } from './sectioned-dialog.tsx';
 import { DesktopSidebarGroup } from './settings-parts.tsx';
 import type { SettingsSection } from '../window/window-feature.ts';
 import {
@@ -32,28 +28,17 @@ export function DesktopSettingsDialog({
   const sections = groups.flatMap(({ items }) => items);
   const active = sections.find(({ id }) => id === activeSection) ?? sections[0]!; // a project's page goes with it
   return (
-    <DesktopDialog onClose={onClose} className="desktop-settings-dialog-backdrop">
-      <DesktopDialogSurface
-        className="desktop-settings-dialog"
-        width="min(960px, calc(100vw - 80px))"
-        ariaLabel={t('shell.navigation.settings')}
-      >
-        <DesktopDialogHeader
-          className="desktop-settings-dialog-header"
-          title={t('shell.navigation.settings')}
-          leadingIcon={<Settings size={15} strokeWidth={1.75} />}
-          onClose={onClose}
-        />
-        <div className="desktop-settings-dialog-layout">
-          <aside className="desktop-settings-dialog-navigation">
-            <SettingsSectionNavigation groups={groups} active={active} onSelectSection={onSelectSection} />
-          </aside>
-          <div className="desktop-settings-dialog-content">
-            <Fragment key={active.id}>{active.view}</Fragment>
-          </div>
-        </div>
-      </DesktopDialogSurface>
-    </DesktopDialog>
+    <SectionedDialog
+      title={t('shell.navigation.settings')}
+      icon={<Settings size={15} strokeWidth={1.75} />}
+      onClose={onClose}
+      navigationLabel={t('settings.sidebar.desktopApp')}
+      navigation={
+        <SettingsSectionNavigation groups={groups} active={active} onSelectSection={onSelectSection} />
+      }
+    >
+      <Fragment key={active.id}>{active.view}</Fragment>
+    </SectionedDialog>
   );
 }
 
@@ -68,28 +53,19 @@ function SettingsSectionNavigation({
   onSelectSection,
 }: SettingsSectionNavigationProps): ReactNode {
   const { t } = useLocalization();
-  return (
-    <SidebarRoot
-      className="desktop-settings-sidebar"
-      role="navigation"
-      aria-label={t('settings.sidebar.desktopApp')}
-      data-mv-scrollbar="sidebar"
-    >
-      {groups.map(({ id: groupId, labelId: groupLabelId, items }) => (
-        <DesktopSidebarGroup key={groupId} title={t(groupLabelId)}>
-          {items.map(({ id, labelId, name = t(labelId), icon: Icon, disabled = false }) => (
-            <SidebarRow
-              key={id}
-              active={id === active.id}
-              icon={<Icon size={15} strokeWidth={1.75} />}
-              label={name}
-              title={disabled ? t('settings.sidebar.notAvailable', { section: name }) : name}
-              disabled={disabled}
-              onClick={() => onSelectSection(id)}
-            />
-          ))}
-        </DesktopSidebarGroup>
+  return groups.map(({ id: groupId, labelId: groupLabelId, items }) => (
+    <DesktopSidebarGroup key={groupId} title={t(groupLabelId)}>
+      {items.map(({ id, labelId, name = t(labelId), icon: Icon, disabled = false }) => (
+        <SidebarRow
+          key={id}
+          active={id === active.id}
+          icon={<Icon size={15} strokeWidth={1.75} />}
+          label={name}
+          title={disabled ? t('settings.sidebar.notAvailable', { section: name }) : name}
+          disabled={disabled}
+          onClick={() => onSelectSection(id)}
+        />
       ))}
-    </SidebarRoot>
-  );
+    </DesktopSidebarGroup>
+  ));
 }

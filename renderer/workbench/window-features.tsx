@@ -3,6 +3,7 @@ import { useCloudAccount } from '../cloud/use-cloud-account.tsx';
 import { useFeedback } from '../feedback/use-feedback.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
 import { useGit } from '../git/use-git.tsx';
+import { useViewerPacks } from '../plug-ins/use-viewer-packs.tsx';
 import { useTelemetry } from '../telemetry/use-telemetry.tsx';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
@@ -14,6 +15,7 @@ export function useWindowFeatures(context: WindowContext): readonly WindowFeatur
     useGit(context),
     useAutoCommit(context),
     useWorkbenchTools(context),
+    useViewerPacks(),
     useFeedback(context),
   ].filter((feature) => feature !== null);
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import type { EngineSetup } from '../port.ts';
+import { toTransportPolicy } from '../transport-address.ts';
 import { limitConnections } from './connection-limit.ts';
 import type { DocumentLinks } from './document-links.ts';
 import { createPageFolder } from './page-folder.ts';
@@ -131,7 +132,11 @@ async function answerFrom(
     await answer.body?.cancel();
     return;
   }
-  response.writeHead(answer.status, Object.fromEntries(answer.headers));
+  const policy = answer.headers.get('content-security-policy');
+  response.writeHead(answer.status, {
+    ...Object.fromEntries(answer.headers),
+    ...(policy !== null && { 'content-security-policy': toTransportPolicy(session.transport, policy) }),
+  });
   if (answer.body === null) {
     response.end();
     return;

@@ -1,7 +1,7 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
 import type { ViewerHostUiState } from '../documents/viewers/viewer-host-api.ts';
 import type { ViewerPackContributionSnapshot } from '../documents/viewers/viewer-pack-records.ts';
-import type { WebEmbedPlace } from '../previews/web-embed-records.ts';
+import type { ViewPlace } from '../windows/view-place.ts';
 
 interface ViewerPackActivation {
   /** Chosen by the page, which can place, end and hear the view from then on. */
@@ -10,7 +10,12 @@ interface ViewerPackActivation {
   /** The folder that the document belongs to, and its place in there. */
   readonly rootPath: string;
   readonly relativePath: string;
-  readonly bounds: WebEmbedPlace;
+  readonly bounds: ViewPlace;
+}
+
+/** As the pack tells it. Where the view has ended by itself, the code names the reason. */
+export interface ViewerPackSessionState extends ViewerHostUiState {
+  readonly code?: string;
 }
 
 export interface InstalledViewerPack {
@@ -37,12 +42,12 @@ export const viewerPackBridge = {
       'viewer-pack:uninstall',
     ),
     activate: request<ViewerPackActivation, void>('viewer-pack:activate'),
-    setBounds: message<{ sessionId: string; bounds: WebEmbedPlace }>('viewer-pack:set-bounds'),
+    setBounds: message<{ sessionId: string; bounds: ViewPlace }>('viewer-pack:set-bounds'),
     /** The document may have changed; if it has, the view begins anew. */
     reloadSession: message<{ sessionId: string }>('viewer-pack:reload-session'),
     destroySession: message<{ sessionId: string }>('viewer-pack:destroy-session'),
     /** "error" comes before each end that the page has not asked for. */
-    onSessionState: subscription<{ readonly sessionId: string; readonly state: ViewerHostUiState }>(
+    onSessionState: subscription<{ readonly sessionId: string; readonly state: ViewerPackSessionState }>(
       'viewer-pack:session-state',
     ),
     /** Somebody works in the view. */

@@ -7,8 +7,17 @@ import { EmptyState } from '../kit/controls/empty-state.tsx';
 import { definePresetViewer } from './preset-viewer.ts';
 import type { EditorDocument, PresetViewerRenderContext } from './viewer-contract.ts';
 
+type DocumentPlaceholderProps = Pick<PresetViewerRenderContext, 'document' | 'openExternalFile'> & {
+  /** What else can be done about it. */
+  readonly children?: ReactNode;
+};
+
 /** Stands for a document that no viewer can show. */
-function DocumentPlaceholder({ document, openExternalFile }: PresetViewerRenderContext): ReactNode {
+export function DocumentPlaceholder({
+  document,
+  openExternalFile,
+  children,
+}: DocumentPlaceholderProps): ReactNode {
   const { t } = useLocalization();
   const type = describeType(document);
   return (
@@ -22,9 +31,14 @@ function DocumentPlaceholder({ document, openExternalFile }: PresetViewerRenderC
         title={document.name}
         description={type ? `${t('editor.preview.binaryFile')} · ${type}` : t('editor.preview.binaryFile')}
         action={
-          openExternalFile && (
-            <Button onClick={() => void openExternalFile(document.path)}>{t('editor.openDefaultApp')}</Button>
-          )
+          <>
+            {openExternalFile && (
+              <Button onClick={() => void openExternalFile(document.path)}>
+                {t('editor.openDefaultApp')}
+              </Button>
+            )}
+            {children}
+          </>
         }
       />
     </section>

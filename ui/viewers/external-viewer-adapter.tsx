@@ -1,10 +1,7 @@
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type {
-  ViewerPackContribution,
-  ViewerPackSessionDescriptor,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
 import { EmptyState } from '../kit/controls/empty-state.tsx';
 import './external-viewer-adapter.css';
 import type { EditorDocument } from './viewer-contract.ts';
@@ -35,22 +32,4 @@ export function ExternalViewerAdapter({
       {renderSurface({ document, contribution })}
     </div>
   );
-}
-
-/**
- * What the host's surface of a pack is drawn from.
- *
- * @public for the host of packs
- */
-export interface ViewerPackHostSurfaceProps {
-  /** Null until the pack has started. */
-  readonly session: ViewerPackSessionDescriptor | null;
-  readonly documentPath: string;
-  readonly documentName: string;
-  readonly onBoundsChange?: (bounds: {
-    readonly x: number;
-    readonly y: number;
-    readonly width: number;
-    readonly height: number;
-  }) => void;
 }

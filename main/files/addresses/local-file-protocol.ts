@@ -6,6 +6,7 @@ import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-reso
 import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
 import type { Off, WebSession } from '#runtime/port.ts';
 import { PAGE_WITH_SCRIPTS_CSP, SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
+import { answerFileRange } from './answer-file-range.ts';
 import { parseLocalFileUrl } from './local-file-address.ts';
 import type {
   LocalFileCapability,
@@ -50,7 +51,7 @@ export function registerLocalFileProtocol(protocol: LocalFileProtocol): Off {
     const headers = { ...SAFE_HEADERS, ...documentHeaders(capability), ...corsHeaders(origin) };
     try {
       const content = await openContent(request, capability);
-      if (isLive()) return answer(content, { ...headers, ...contentHeaders(capability) });
+      if (isLive()) return answerFileRange(content, { ...headers, ...contentHeaders(capability) });
       if ('stream' in content) await content.stream?.cancel();
       return refuse(403, 'Forbidden', headers);
     } catch (error) {
@@ -125,22 +126,4 @@ function openSnapshot({ bytes }: ResourceSnapshot, { rangeHeader, withBody }: Ra
   if ('unsatisfiable' in range) return range;
   const stream = withBody ? new Blob([bytes.subarray(range.start, range.end + 1)]).stream() : null;
   return { ...range, stream };
-}
-
-function answer(content: FileRange, headers: Headers): Response {
-  if ('unsatisfiable' in content) {
-    return new Response(null, {
-      status: 416,
-      headers: { ...headers, 'content-range': `bytes */${content.size}` },
-    });
-  }
-  const { start, end, size, partial, stream } = content;
-  return new Response(stream, {
-    status: partial ? 206 : 200,
-    headers: {
-      ...headers,
-      'content-length': String(end - start + 1),
-      ...(partial && { 'content-range': `bytes ${start}-${end}/${size}` }),
-    },
-  });
 }

@@ -33,11 +33,7 @@ type DocumentSurfaceState = 'committed' | 'staging';
 
 const SurfaceStateContext = createContext<DocumentSurfaceState>('committed');
 
-/**
- * Whether the document around can be seen. What lies outside the page has to hide itself until then.
- *
- * @public for native views
- */
+/** Whether the document around can be seen. What lies outside the page has to hide itself until then. */
 export function useDocumentSurfaceState(): DocumentSurfaceState {
   return useContext(SurfaceStateContext);
 }

@@ -68,7 +68,7 @@ function EditorDocumentSurface(props: EditorDocumentHostProps): ReactNode {
     if (loading) preloadPresetViewer(viewer).catch(() => {}); // whoever shows it hears of it
   }, [loading, viewer]);
 
-  const external = viewerExtensionAdapter && renderExternalViewer(document, viewerExtensionAdapter);
+  const external = viewerExtensionAdapter && renderExternalViewer(document, viewerExtensionAdapter, !loading);
   if (external) return external;
 
   const preview = viewer.allowPreviewContent === false ? null : document.preview;

@@ -11,10 +11,15 @@ import {
 } from '../../viewers/viewer-pack-routing.ts';
 import './external-viewer.css';
 
-/** The pack's view of a document, the choice between several, or an offer to install one; null for none of these. */
+/**
+ * The pack's view of a document, the choice between several, or an offer to install one; null for none of these.
+ *
+ * @param isRead Until then, a document that no pack knows may still be a text.
+ */
 export function renderExternalViewer(
   document: EditorDocument,
   adapter: ViewerExtensionHostAdapter,
+  isRead: boolean,
 ): ReactNode {
   const { snapshot, renderSurface, renderInstallFallback } = adapter;
   const route = resolveViewerRouteForDocument(document, snapshot);
@@ -27,7 +32,7 @@ export function renderExternalViewer(
     return <ExternalViewerChooser {...{ document, candidates, renderSurface }} />;
   }
   const isUnknown = route.kind === 'unsupported' && route.reason === 'no-match';
-  return (isUnknown && renderInstallFallback?.({ document })) || null;
+  return (isUnknown && isRead && renderInstallFallback?.({ document })) || null;
 }
 
 function ExternalViewerChooser({

@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
+import { createTurns, type InTurn } from '#shared/turns.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isDataResourceUri, joinDataResourcePath } from '../../../core/data-resource-path.ts';
 import type { MarkdownMediaReferenceKind } from '../contract/feature-data.ts';
@@ -127,25 +128,6 @@ function findPlaces(state: EditorState, { kind, href, referenceKind }: MarkdownA
 /** A plain path would be taken for one that begins beside the document. */
 function writeFromTop(path: string): string {
   return isDataResourceUri(path) ? path : `/${path.split('/').map(encodeURIComponent).join('/')}`;
-}
-
-type InTurn = <Result>(task: () => Promise<Result>) => Promise<Result>;
-
-/** Runs so many tasks at a time, in the order in which they come. */
-function createTurns(most: number): InTurn {
-  const waiting: (() => void)[] = [];
-  let running = 0;
-  return async (task) => {
-    if (running < most) running += 1;
-    else await new Promise<void>((start) => void waiting.push(start));
-    try {
-      return await task();
-    } finally {
-      const startNext = waiting.shift();
-      if (startNext) startNext();
-      else running -= 1;
-    }
-  };
 }
 
 /** Reports the first that exists, and what becomes of it. */
