@@ -40,7 +40,9 @@ test('a page publishes its folder with one request, and hears how far it is', as
     return (await promisify(execFile)('git', ['-C', project, ...args], { env })).stdout.trim();
   };
   execFileSync('git', ['init', '--quiet', '--initial-branch=work', project]);
-  await git('commit', '--quiet', '--allow-empty', '--message', 'Start');
+  writeFileSync(path.join(project, 'Beans.md'), 'Sow in May.\n');
+  await git('add', '.');
+  await git('commit', '--quiet', '--message', 'Start');
 
   const application = await startApplication({ folder, arguments: [project], environment });
   const window = await application.window();
@@ -75,4 +77,13 @@ test('a page publishes its folder with one request, and hears how far it is', as
   expect(readdirSync(keyring)).toHaveLength(1);
   expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main');
   await git('pull', '--quiet');
+
+  await window.getByRole('button', { name: 'Experimental' }).click();
+  await window.getByRole('checkbox', { name: 'Cloud' }).click();
+  await window.keyboard.press('Escape');
+  await window.getByRole('button', { name: 'Cloud' }).click();
+  await window
+    .getByRole('list', { name: /Files in the cloud/ })
+    .getByText('Beans.md')
+    .waitFor();
 });

@@ -14,7 +14,7 @@ import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
 import { findFolderDocuments } from './folder-documents.ts';
-import { isLongOperation } from './git-controller.ts';
+import { isLongOperation, type GitController } from './git-controller.ts';
 import { createGitFeature, type GitFeature } from './git-feature.ts';
 import { describeGitBubble, summarizeGitBubble } from './git-bubble.ts';
 import type { GitCloudPort } from './settings/git-cloud-settings.tsx';
@@ -32,8 +32,13 @@ const DisplayModeRow = lazyComponent(
   async () => (await import('./settings/display-mode-row.tsx')).DisplayModeRow,
 );
 
+interface GitWindowFeature extends WindowFeature {
+  /** For other features that go by the state of the repository. */
+  readonly repository: GitController;
+}
+
 /** Source control of the window's first folder. Null where the main process has none. */
-export function useGit(context: WindowContext): WindowFeature | null {
+export function useGit(context: WindowContext): GitWindowFeature | null {
   const { desktop, workspace, sidebar, onOpenDocument } = context;
   const { t } = useLocalization();
   const { uri, workspace: folder } = workspace.folders[0]!;
@@ -57,6 +62,7 @@ export function useGit(context: WindowContext): WindowFeature | null {
   const remote = status?.sourceControl.remote;
   const bubble = summarizeGitBubble(status, remote?.behind ?? 0, isBusy);
   return {
+    repository: controller,
     entryStatuses,
     navigation: [
       {

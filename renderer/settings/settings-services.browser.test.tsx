@@ -15,7 +15,7 @@ import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
-import { useCloudAccount } from '../cloud/use-cloud-account.tsx';
+import { useCloudWorkspace } from '../cloud/use-cloud-workspace.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
 import { GitCloudSettingsSection } from '../git/settings/git-cloud-settings.tsx';
 import { useTelemetry } from '../telemetry/use-telemetry.tsx';
@@ -39,7 +39,7 @@ function Settings({ desktop: members, titlebarActions = [] }: SettingsProps): Re
   const context = { desktop } as WindowContext;
   const features = [
     { titlebarActions, settingsSections: listAgentSettings(desktop) },
-    useCloudAccount(context),
+    useCloudWorkspace(context, null),
     useTelemetry(context),
     useAutoCommit(context),
   ];

@@ -1,5 +1,5 @@
 import { useWorkbenchTools } from '../auxiliary-workbench/use-workbench-tools.tsx';
-import { useCloudAccount } from '../cloud/use-cloud-account.tsx';
+import { useCloudWorkspace } from '../cloud/use-cloud-workspace.tsx';
 import { useFeedback } from '../feedback/use-feedback.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';
 import { useGit } from '../git/use-git.tsx';
@@ -9,10 +9,11 @@ import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 
 /** Features join the window here. What they add stands in this order. */
 export function useWindowFeatures(context: WindowContext): readonly WindowFeature[] {
+  const git = useGit(context);
   return [
-    useCloudAccount(context),
+    useCloudWorkspace(context, git?.repository ?? null),
     useTelemetry(context),
-    useGit(context),
+    git,
     useAutoCommit(context),
     useWorkbenchTools(context),
     useViewerPacks(),

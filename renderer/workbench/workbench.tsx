@@ -65,6 +65,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       setSettingsOpen(true);
     },
   });
+  const cloud = features.flatMap(({ navigation = [] }) => navigation).find(({ id }) => id === 'cloud');
   return (
     <div {...useAppearanceRootProps('app-shell')}>
       <div className="desktop-shell">
@@ -81,6 +82,8 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
                 workspaceFolders={shown.workspace.folders}
                 availableProjects={recentProjects}
                 onGoHome={() => report(workspaces.goHome())}
+                onOpenCloud={cloud?.onOpen}
+                cloudOpen={cloud?.isDialogOpen ?? false}
                 {...(enableMultiRootWorkspaces && {
                   onOpenFolder: () => report(workspaces.addFolder()),
                   onAddExistingProject: (path: string) => report(workspaces.addRecent(path)),

@@ -15,7 +15,7 @@ export type CloudRemoteInfo = {
 export type CloudRemoteClassification =
   | { readonly status: 'none' }
   /** Remotes lead to different places, or one of them fetches from there and pushes elsewhere. */
-  | { readonly status: 'conflict' }
+  | { readonly status: 'conflict'; readonly remotes: readonly string[] }
   | {
       readonly status: 'unique';
       readonly remote: GitRemote;
@@ -55,10 +55,11 @@ export function classifyCloudGitRemotes(
     return addresses.some(({ info }) => info && accept(info)) ? addresses : [];
   });
   const [first] = candidates;
-  if (!first?.info) return { status: first ? 'conflict' : 'none' };
+  if (!first) return { status: 'none' };
   const { remote, rawUrl, info } = first;
   const isOnePlace = candidates.every((each) => JSON.stringify(each.info) === JSON.stringify(info));
-  return isOnePlace ? { status: 'unique', remote, rawUrl, info } : { status: 'conflict' };
+  if (info && isOnePlace) return { status: 'unique', remote, rawUrl, info };
+  return { status: 'conflict', remotes: [...new Set(candidates.map((each) => each.remote.name))] };
 }
 
 /** Enough of a secret to recognise it. */

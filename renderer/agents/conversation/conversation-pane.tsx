@@ -19,7 +19,7 @@ import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
-import { CloudSignInButton } from '../../cloud/cloud-sign-in-button.tsx';
+import { CloudSignInButton } from '../../cloud/session/cloud-sign-in-button.tsx';
 import { AgentQuestionDock } from '../dock/question-dock.tsx';
 import { failureText, isSilent } from '../failure-text.ts';
 import type { InstalledAgents } from '../installed-agents.ts';

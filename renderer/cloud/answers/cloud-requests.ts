@@ -1,23 +1,36 @@
-import type { CloudApiCall, CloudApiFailure } from '#shared/cloud/cloud-account-bridge.ts';
+import type { CloudApiFailure } from '#shared/cloud/cloud-account-bridge.ts';
 import {
   formatCloudApiHost,
   REPOSITORY_TARGET_CONTRACT_HEADER,
   REPOSITORY_TARGET_CONTRACT_VERSION,
 } from '#shared/cloud/cloud-address.ts';
+import { failureOf } from '#shared/coded-error.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
-import type { CloudAccountState } from './cloud-account-store.ts';
+import type { CloudAccountState } from '../session/cloud-account-store.ts';
 
-/**
- * Asks the cloud in the name of the user, and answers its data. A failure has the status and the code of its answer,
- * as far as there was one.
- *
- * @public for the pages of the cloud
- */
+interface CloudCall {
+  readonly method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  readonly headers?: Readonly<Record<string, string>>;
+  /** Sent as JSON. */
+  readonly body?: object;
+}
+
+/** Asks the cloud in the name of the user, and answers its data. It fails with a `CloudFailure`. */
+export type RequestCloud = (path: string, call?: CloudCall) => Promise<unknown>;
+
+/** Its status is that of HTTP; without one, nobody has answered. */
+export type CloudFailure = CloudApiFailure;
+
+export function cloudFailureOf(error: unknown): CloudFailure {
+  const { status }: Partial<CloudFailure> = Object(error);
+  return { ...failureOf(error), ...(typeof status === 'number' && { status }) };
+}
+
 export async function requestDesktopCloudSessionApi(
   desktop: Pick<DesktopWith<'cloud-account'>, 'requestCloudSessionApi'>,
   { session, apiBase }: Pick<CloudAccountState, 'session' | 'apiBase'>,
   path: string,
-  { headers, ...options }: Omit<CloudApiCall, 'apiBaseUrl' | 'path'> = {},
+  { headers, body, ...options }: CloudCall = {},
 ): Promise<unknown> {
   if (apiBase === null || session?.api_base_url !== apiBase) {
     const message = `Sign in to ${formatCloudApiHost(apiBase)} to load this Cloud workspace.`;
@@ -30,6 +43,7 @@ export async function requestDesktopCloudSessionApi(
     apiBaseUrl: apiBase,
     path: path.startsWith('/') ? path : `/${path}`,
     headers: Object.fromEntries(all),
+    ...(body && { body: JSON.stringify(body) }),
   });
   if (!answer.ok) throw failWith(answer.error);
   return answer.data;

@@ -12,6 +12,8 @@ export interface CloudAccountState extends CloudAuthState {
   readonly failure: Failure | null;
   /** The service of this application; null until it is known. */
   readonly apiBase: string | null;
+  /** Where it has its pages for the browser. */
+  readonly webOrigin: string | null;
 }
 
 const INITIAL: CloudAccountState = {
@@ -20,6 +22,7 @@ const INITIAL: CloudAccountState = {
   isRestoring: true,
   failure: null,
   apiBase: null,
+  webOrigin: null,
 };
 
 /** Asks for the account when somebody wants to know, and follows what happens to it in any window. */
@@ -39,7 +42,7 @@ export function createCloudAccountStore(
   async function restore(): Promise<void> {
     store.set({ isRestoring: store.getState().session === null, failure: null });
     try {
-      store.set({ apiBase: (await desktop.readCloudConfiguration()).apiBase });
+      store.set(await desktop.readCloudConfiguration());
       await desktop.restoreCloudSession({});
       receive(await desktop.readCloudAuthState());
     } catch (error) {

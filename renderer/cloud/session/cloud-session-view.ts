@@ -16,16 +16,12 @@ export type CloudSessionView =
       readonly session: CloudPublicSession;
     };
 
-/**
- * For a project of this service.
- *
- * @public for the pages of the cloud
- */
+/** For the pages of this service, which is null until it is known. */
 export function deriveCloudSessionViewState(
   { session, status, isRestoring }: Pick<CloudAccountState, 'session' | 'status' | 'isRestoring'>,
-  apiBaseUrl: string,
+  apiBaseUrl: string | null,
 ): CloudSessionView {
-  if (session?.api_base_url !== apiBaseUrl) {
+  if (apiBaseUrl === null || session?.api_base_url !== apiBaseUrl) {
     if (isRestoring) return { status: 'restoring' };
     return session ? { status: 'wrong-host', session } : { status: 'signed-out' };
   }

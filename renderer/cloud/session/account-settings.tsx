@@ -10,7 +10,7 @@ import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import type { CloudAccountState } from './cloud-account-store.ts';
 import { useCloudSignIn } from './use-cloud-sign-in.ts';
-import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from '../settings/settings-parts.tsx';
+import { DesktopSettingsValueRow, SettingsPage, SettingsRow } from '../../settings/settings-parts.tsx';
 
 interface AccountSettingsSectionProps {
   readonly desktop: DesktopWith<'cloud-account'>;

@@ -1,0 +1,50 @@
+import { chromium } from 'playwright';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
+import { buildPage } from './parts/built-page.ts';
+import { median, type Figure } from './parts/figure.ts';
+
+const ROUNDS = 7;
+const MOST_MS = 50;
+
+/** From the cloud's answer with 5,000 files, all of them changed lately, to the frame that shows the first ones. */
+export async function measure(): Promise<Figure> {
+  const content = await buildPage('renderer/fixtures/cloud-files.tsx');
+  const browser = await chromium.launch({ executablePath: findBrowser() });
+  const times: number[] = [];
+  const frames: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const page = await browser.newPage();
+    await page.setContent(content);
+    await page.getByText('Last change').first().waitFor();
+    const [whole, frame] = await page.evaluate(async () => {
+      const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+      const measureUntil = async (isShown: () => boolean) => {
+        const start = performance.now();
+        do await nextFrame();
+        while (!isShown());
+        const { port1, port2 } = new MessageChannel(); // a message is delivered after the frame
+        await new Promise((resolve) => {
+          port1.addEventListener('message', resolve);
+          port1.start();
+          port2.postMessage(null);
+        });
+        return performance.now() - start;
+      };
+      const nothing = await measureUntil(() => true);
+      dispatchEvent(new Event('answer'));
+      return [await measureUntil(() => document.querySelector('.cloud-overview-file') !== null), nothing];
+    });
+    times.push(whole);
+    frames.push(frame);
+    await page.close();
+  }
+  await browser.close();
+  const value = median(times);
+  return {
+    name: '5,000 files of a project in the cloud, after their answer',
+    unit: 'ms',
+    value,
+    limit: { value: median(frames), of: 'a frame that shows nothing new' },
+    wanted: { text: `at most ${MOST_MS} ms`, reached: value <= MOST_MS },
+  };
+}

@@ -1,0 +1,62 @@
+import type { CloudQuestion } from './cloud-answers.ts';
+import {
+  parseCloudConnectors,
+  parseCloudDashboard,
+  parseCloudEntries,
+  parseCloudMcpEndpoints,
+  parseCloudProject,
+  parseCloudRepositoryContext,
+  parseCloudScopes,
+  type CloudTarget,
+} from './cloud-records.ts';
+import { fieldsOf } from '#shared/fields.ts';
+
+/* What pages ask, by `useCloudAnswer`. */
+
+export const getCloudProject = (projectId: string) => read(pathOf(projectId), parseCloudProject);
+
+export const getCloudProjectDashboard = (projectId: string) =>
+  read(`${pathOf(projectId)}/dashboard`, parseCloudDashboard);
+
+export const getCloudProjectTree = (projectId: string) =>
+  read(`${pathOf(projectId)}/tree`, parseCloudEntries);
+
+export const listCloudScopes = (projectId: string) => read(`${pathOf(projectId)}/scopes`, parseCloudScopes);
+
+export const listCloudConnectors = (projectId: string) =>
+  read(`${pathOf(projectId)}/connectors`, parseCloudConnectors);
+
+export const listCloudMcpEndpoints = (projectId: string) =>
+  read(`${pathOf(projectId)}/mcp-endpoints`, parseCloudMcpEndpoints);
+
+/** The address of its repository; empty where it has none. */
+export const getCloudProjectIdentity = (projectId: string) =>
+  read(`${pathOf(projectId)}/identity`, (value) => {
+    const { url } = fieldsOf(value);
+    return typeof url === 'string' ? url.trim() : '';
+  });
+
+/**
+ * What a folder holds; the empty path is that of the project.
+ *
+ * @public for those who choose a folder
+ */
+export const listCloudProjectFolder = (projectId: string, path: string) =>
+  read(`${pathOf(projectId)}/tree?path=${encodeURIComponent(path)}`, parseCloudEntries);
+
+/** Whether the place that a remote names is there, and what the user may do with it. It changes nothing. */
+export function resolveCloudRepositoryContext(target: CloudTarget) {
+  const path = `${pathOf(target.project_id)}/repository-context`;
+  return {
+    path: target.kind === 'scope' ? `${path}#${target.scope_id}` : path,
+    ask: async (request) =>
+      parseCloudRepositoryContext(await request(path, { method: 'POST', body: { target } })),
+  } satisfies CloudQuestion<unknown>;
+}
+
+/** @public for the pages of organizations */
+export const pathOf = (projectId: string): string => `/projects/${encodeURIComponent(projectId)}`;
+
+export function read<Value>(path: string, parse: (value: unknown) => Value): CloudQuestion<Value> {
+  return { path, ask: async (request) => parse(await request(path)) };
+}

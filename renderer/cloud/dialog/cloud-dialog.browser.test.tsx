@@ -1,0 +1,95 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '#ui/kit/styles/index.css';
+import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
+import { ada, cloudProject } from '../../fixtures/cloud-samples.ts';
+import { cloudFailure } from '../../fixtures/play-cloud.tsx';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+
+test('what is typed stays while the sign-in is renewed, a commit is made and the network fails', async () => {
+  const cloud = await showCloudDialog({ route: 'settings' });
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await name.fill('Meadow book');
+  cloud.signIn({ ...ada, status: 'refreshing', expires_at: ada.expires_at + 3_600_000 });
+  cloud.signIn({ ...ada, status: 'offline-authenticated' });
+  cloud.answer({ 'GET /projects/project-1': () => Promise.reject(cloudFailure()) });
+  cloud.changeGit({ headCommitId: 'b' });
+  await expect.element(page.getByText(/can’t be reached/)).toBeVisible();
+  await expect.element(button('Save changes')).toBeDisabled();
+
+  // Meanwhile a colleague has changed the branch.
+  const theirs = { ...cloudProject, bound_git_branch: 'release' };
+  cloud.answer({
+    'GET /projects/project-1': theirs,
+    'PUT /projects/project-1': ({ body }: { body: object }) => ({ ...theirs, ...body }),
+  });
+  cloud.signIn(ada);
+  await expect.element(page.getByRole('textbox', { name: 'Branch' })).toHaveValue('release');
+  await button('Close').click();
+  await button('Open the cloud').click();
+  await expect.element(name).toHaveValue('Meadow book');
+  await userEvent.dblClick(button('Save changes'));
+  await expect.element(page.getByText('Saved')).toBeVisible();
+  const sent = cloud.calls.filter(({ method }) => method === 'PUT').map(({ body }) => body);
+  expect(sent).toEqual([{ name: 'Meadow book' }]);
+});
+
+test('a project that is left shows nothing when its answer comes late', async () => {
+  const late = Promise.withResolvers<object>();
+  const cloud = await showCloudDialog({ answers: { 'GET /projects/project-1/tree': () => late.promise } });
+  await expect.element(page.getByRole('heading', { name: 'Meadow guide' })).toBeVisible();
+  const remote = 'http://localhost:4870/git/project-2.git';
+  const target = { kind: 'project_root', project_id: 'project-2' };
+  const project = { ...cloudProject, id: 'project-2', name: 'Kitchen', capabilities: [] };
+  cloud.answer({
+    'POST /projects/project-2/repository-context': { project, target },
+    'GET /projects/project-2': project,
+    'GET /projects/project-2/tree': { entries: [{ type: 'file', path: 'Soup.md', name: 'Soup.md' }] },
+  });
+  cloud.changeGit({ remotes: [{ name: 'marrovek', fetchUrl: remote, pushUrl: remote, branches: [] }] });
+  await expect.element(page.getByText('Soup.md')).toBeVisible();
+  late.resolve({ entries: [{ type: 'file', path: 'Of the meadow.md', name: 'Of the meadow.md' }] });
+  await expect.element(page.getByRole('heading', { name: 'Kitchen' })).toBeVisible();
+  expect(page.getByText('Of the meadow.md').elements()).toEqual([]);
+  expect(button('Project settings').elements()).toEqual([]); // they may only read this one
+});
+
+test('names are texts, whatever stands in them, and never wider than their place', async () => {
+  await showCloudDialog();
+  await expect.element(page.getByText('<b>bold</b>.md')).toBeVisible();
+  await expect.element(page.getByText('חומרים.md')).toBeVisible();
+  const list = page.getByRole('list', { name: /^Files in the cloud/ }).element();
+  expect(list.scrollWidth).toBe(list.clientWidth);
+});
+
+test('whoever is signed out is led through the browser, and to the project', async () => {
+  const startCloudOAuth = vi.fn(async () => ({ ok: true }));
+  const cloud = await showCloudDialog({ session: null, desktop: { startCloudOAuth } });
+  await button('Sign in with the browser').click();
+  expect(startCloudOAuth).toHaveBeenCalledTimes(1);
+  expect(cloud.calls).toEqual([]);
+  cloud.signIn(ada);
+  await expect.element(page.getByRole('heading', { name: 'Meadow guide' })).toBeVisible();
+  cloud.signIn({ ...ada, api_base_url: 'http://localhost:1/api/v1' });
+  await expect.element(page.getByText(/signed in to localhost:1 as/)).toBeVisible();
+});
+
+test('a project that may not be seen says so, and another account is only taken after a question', async () => {
+  await showCloudDialog({
+    answers: { 'POST /projects/project-1/repository-context': () => Promise.reject(cloudFailure(403)) },
+  });
+  await button('Use another account…').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click();
+  await expect.element(button('Sign in with the browser')).toBeVisible();
+});
+
+test('a list that never came is not an empty one', async () => {
+  const cloud = await showCloudDialog({
+    answers: { 'GET /projects/project-1/tree': () => Promise.reject(cloudFailure(500)) },
+  });
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  cloud.answer({ 'GET /projects/project-1/tree': { entries: [] } });
+  await button('Try again').click();
+  await expect.element(page.getByText(/There are no files yet/)).toBeVisible();
+});

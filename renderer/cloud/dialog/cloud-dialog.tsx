@@ -1,0 +1,137 @@
+import { Cloud as CloudIcon } from 'lucide-react';
+import { useEffect, useRef, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
+import { SectionedDialog } from '../../settings/sectioned-dialog.tsx';
+import { getCloudProject } from '../answers/cloud-questions.ts';
+import { CloudContext, useCloud, useCloudAnswer, type Cloud } from '../answers/cloud.ts';
+import { CloudRecovery } from '../project/cloud-recovery.tsx';
+import { useCloudProjectResolution } from '../project/use-cloud-project-resolution.ts';
+import { CloudSignInEntry } from '../session/cloud-sign-in-entry.tsx';
+import { deriveCloudSessionViewState } from '../session/cloud-session-view.ts';
+import { CloudLanding } from './cloud-landing.tsx';
+import { CloudServiceSidebar } from './cloud-navigation.tsx';
+import type { CloudGit, CloudPageProps, CloudRouteId } from './cloud-page-props.ts';
+import { CloudLoadingState } from './cloud-page.tsx';
+import { CLOUD_ROUTES, normalizeCloudRoute, type CloudRoute } from './cloud-routes.ts';
+
+interface CloudDialogProps {
+  readonly cloud: Cloud;
+  readonly workspace: Workspace;
+  readonly git: CloudGit;
+  readonly activeRoute: string;
+  readonly onSelectRoute: (routeId: CloudRouteId) => void;
+  readonly onOpenGitSettings: () => void;
+  readonly onClose: () => void;
+}
+
+/** All that the window shows of the cloud. */
+export function CloudDialog({ cloud, ...props }: CloudDialogProps): ReactNode {
+  return (
+    <CloudContext value={cloud}>
+      <DialogContent {...props} />
+    </CloudContext>
+  );
+}
+
+function DialogContent({
+  workspace,
+  git,
+  activeRoute,
+  onSelectRoute,
+  onOpenGitSettings,
+  onClose,
+}: Omit<CloudDialogProps, 'cloud'>): ReactNode {
+  const { t } = useLocalization();
+  const account = useStoreState(useCloud().account);
+  const view = deriveCloudSessionViewState(account, account.apiBase);
+  const isSignedIn = 'session' in view && view.status !== 'wrong-host';
+  const resolution = useCloudProjectResolution(git, isSignedIn);
+  const route = normalizeCloudRoute(activeRoute);
+  useNewCommits(git);
+  return (
+    <SectionedDialog
+      title={t('shell.navigation.cloud')}
+      icon={<CloudIcon size={15} strokeWidth={1.75} />}
+      navigationLabel={t('cloud.sidebar.projectSections')}
+      navigation={
+        <CloudServiceSidebar
+          routes={CLOUD_ROUTES}
+          active={route}
+          isSignedIn={isSignedIn}
+          hasProject={resolution.context.status === 'resolved'}
+          onSelect={onSelectRoute}
+        />
+      }
+      onClose={onClose}
+    >
+      {view.status === 'restoring' || view.status === 'signing-out' ? (
+        <CloudLoadingState label={t('cloud.loading.session')} />
+      ) : isSignedIn ? (
+        <CloudRouteView
+          route={route}
+          resolution={resolution}
+          page={{ workspace, git, onShow: onSelectRoute }}
+          onOpenGitSettings={onOpenGitSettings}
+        />
+      ) : (
+        <CloudSignInEntry />
+      )}
+    </SectionedDialog>
+  );
+}
+
+interface CloudRouteViewProps {
+  readonly route: CloudRoute;
+  readonly resolution: ReturnType<typeof useCloudProjectResolution>;
+  readonly page: CloudPageProps;
+  readonly onOpenGitSettings: () => void;
+}
+
+function CloudRouteView({ route, resolution, page, onOpenGitSettings }: CloudRouteViewProps): ReactNode {
+  const { t } = useLocalization();
+  const { context, place, isLoading, retry } = resolution;
+  const projectId = context.status === 'resolved' ? context.projectId : null;
+  const project = useCloudAnswer(projectId === null ? null : getCloudProject(projectId));
+  if (route.needs === 'account') return <route.Page {...page} />;
+  switch (context.status) {
+    case 'resolving':
+      return <CloudLoadingState label={t('cloud.loading.matchingProject')} />;
+    case 'local-only':
+      return <CloudLanding title={t('cloud.project.none')} detail={t('cloud.project.noneDetail')} />;
+    case 'resolved': {
+      const rights = project.value?.capabilities ?? context.capabilities;
+      return (
+        <route.Page
+          key={context.projectId}
+          {...page}
+          projectId={context.projectId}
+          may={(capability) => rights.includes(capability)}
+        />
+      );
+    }
+    default:
+      return (
+        <CloudRecovery
+          context={context}
+          remoteLabel={place.status === 'found' ? place.displayId : null}
+          isLoading={isLoading}
+          onRetry={retry}
+          onOpenGitSettings={onOpenGitSettings}
+        />
+      );
+  }
+}
+
+/** What was committed or pushed here may have changed the project there. */
+function useNewCommits(git: CloudGit): void {
+  const { answers } = useCloud();
+  const { status } = useStoreState(git);
+  const commits = status && `${status.headCommitId} ${status.sourceControl.remote.ahead}`;
+  const known = useRef(commits);
+  useEffect(() => {
+    if (known.current !== null && known.current !== commits) void answers.changed();
+    known.current = commits;
+  }, [answers, commits]);
+}

@@ -1,0 +1,33 @@
+import { LayoutList, Settings, type LucideIcon } from 'lucide-react';
+import type { ComponentType } from 'react';
+import { CloudProjectOverview } from '../overview/cloud-project-overview.tsx';
+import { CloudProjectSettingsForm } from '../project-settings/cloud-project-settings-form.tsx';
+import type { CloudPageProps, CloudProjectPageProps, CloudRouteId } from './cloud-page-props.ts';
+
+export type CloudRouteGroup = 'project' | 'connections' | 'automation' | 'organization';
+
+/** Its texts are `cloud.route.ID.label` and `cloud.route.ID.title`. */
+export type CloudRoute = {
+  readonly id: CloudRouteId;
+  readonly icon: LucideIcon;
+  /** Where it stands in the navigation. Without one, other pages lead to it. */
+  readonly group?: CloudRouteGroup;
+  /** The page of the navigation that leads to it. */
+  readonly parent?: CloudRouteId;
+} & (
+  | { readonly needs: 'project'; readonly Page: ComponentType<CloudProjectPageProps> }
+  | { readonly needs: 'account'; readonly Page: ComponentType<CloudPageProps> }
+);
+
+/** In the order of the navigation. */
+export const CLOUD_ROUTES: readonly CloudRoute[] = [
+  { id: 'contents', icon: LayoutList, group: 'project', needs: 'project', Page: CloudProjectOverview },
+  { id: 'settings', icon: Settings, parent: 'contents', needs: 'project', Page: CloudProjectSettingsForm },
+];
+
+export const DEFAULT_CLOUD_ROUTE = CLOUD_ROUTES[0]!;
+
+/** The page to show for an id that may be an old one. */
+export function normalizeCloudRoute(id: string): CloudRoute {
+  return CLOUD_ROUTES.find((route) => route.id === id) ?? DEFAULT_CLOUD_ROUTE;
+}

@@ -1,0 +1,117 @@
+import { Check, Copy } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { formatCloudByteSize } from '../answers/cloud-texts.ts';
+import type { computeCloudStorageUsage } from './storage-usage.ts';
+
+/** Shown where something is not known. */
+const NOTHING = '—';
+const COPIED_MS = 1500;
+
+interface CloudOverviewFactProps {
+  readonly label: string;
+  readonly value: string | null;
+  readonly title?: string;
+  /** Where it leads. */
+  readonly ariaLabel: string;
+  readonly isLoading: boolean;
+  readonly onClick: () => void;
+}
+
+export function CloudOverviewFact(props: CloudOverviewFactProps): ReactNode {
+  const { label, value, title, ariaLabel, isLoading, onClick } = props;
+  return (
+    <button
+      type="button"
+      className="cloud-overview-fact"
+      aria-label={`${ariaLabel}: ${value ?? NOTHING}`}
+      aria-busy={isLoading}
+      title={title ?? ariaLabel}
+      onClick={onClick}
+    >
+      <span>{label}</span>
+      <strong>{value ?? (isLoading ? '\u00a0' : NOTHING)}</strong>
+    </button>
+  );
+}
+
+interface CloudRepositoryPathFactProps {
+  /** Empty where the project has no repository. */
+  readonly address: string | null;
+  readonly isLoading: boolean;
+}
+
+export function CloudRepositoryPathFact({ address, isLoading }: CloudRepositoryPathFactProps): ReactNode {
+  const { t } = useLocalization();
+  const [isCopied, setIsCopied] = useState(false);
+  const Icon = isCopied ? Check : Copy;
+
+  async function copy(): Promise<void> {
+    await navigator.clipboard.writeText(address ?? '');
+    setIsCopied(true);
+    setTimeout(() => setIsCopied(false), COPIED_MS);
+  }
+
+  return (
+    <button
+      type="button"
+      className="cloud-overview-fact"
+      aria-label={isCopied ? t('common.action.copied') : t('cloud.overview.copyPath')}
+      aria-busy={isLoading}
+      disabled={!address}
+      title={address ?? undefined}
+      onClick={() => void copy().catch(() => {})} // the icon shows that nothing was copied
+    >
+      <span>{t('cloud.common.path')}</span>
+      <strong>
+        {address ? (
+          <>
+            <code dir="ltr">{address.replace(/^https?:\/\//, '')}</code>
+            <Icon size={13} strokeWidth={1.75} aria-hidden />
+          </>
+        ) : isLoading ? (
+          '\u00a0'
+        ) : (
+          NOTHING
+        )}
+      </strong>
+    </button>
+  );
+}
+
+interface CloudStorageMeterProps {
+  readonly usage: ReturnType<typeof computeCloudStorageUsage>;
+  readonly isLoading: boolean;
+}
+
+export function CloudStorageMeter({ usage, isLoading }: CloudStorageMeterProps): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const { bytes, limitBytes, percent, isLowerBound } = usage;
+  const size =
+    bytes === null ? NOTHING : formatCloudByteSize(bytes, formatNumber) + (isLowerBound ? '+' : '');
+  const limit =
+    limitBytes && t('cloud.billing.storageLimit', { limit: formatCloudByteSize(limitBytes, formatNumber) });
+  const whole = limit ? `${size} ${limit}` : size;
+  return (
+    <div className="cloud-overview-fact" aria-busy={isLoading} title={isLoading ? undefined : whole}>
+      <span>{t('cloud.billing.storage')}</span>
+      <strong>
+        {isLoading ? '\u00a0' : size}
+        {!isLoading && limit && <small>{limit}</small>}
+      </strong>
+      {percent !== null && (
+        <div
+          className="cloud-storage-meter"
+          role="progressbar"
+          aria-label={t('cloud.billing.storageUsage')}
+          aria-valuemin={0}
+          aria-valuemax={100}
+          aria-valuenow={Math.round(percent)}
+          aria-valuetext={whole}
+        >
+          <i style={{ inlineSize: `${percent}%` }} />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,99 @@
+import { Settings } from 'lucide-react';
+import { useMemo, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { IconButton } from '#ui/kit/controls/button.tsx';
+import {
+  getCloudProject,
+  getCloudProjectDashboard,
+  getCloudProjectIdentity,
+  getCloudProjectTree,
+  listCloudConnectors,
+  listCloudMcpEndpoints,
+  listCloudScopes,
+} from '../answers/cloud-questions.ts';
+import { formatCloudRelativeTime } from '../answers/cloud-texts.ts';
+import { useCloudAnswer } from '../answers/cloud.ts';
+import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
+import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
+import { countActiveConnections } from './active-connections.ts';
+import { CloudOverviewFact, CloudRepositoryPathFact, CloudStorageMeter } from './cloud-overview-facts.tsx';
+import { CloudOverviewFileList } from './cloud-overview-file-list.tsx';
+import './cloud-overview.css';
+import { readRecentChanges } from './recent-changes.ts';
+import { computeCloudStorageUsage } from './storage-usage.ts';
+
+/** What the project holds, and how it can be reached. */
+export function CloudProjectOverview({
+  projectId,
+  workspace,
+  may,
+  onShow,
+}: CloudProjectPageProps): ReactNode {
+  const localization = useLocalization();
+  const { t, formatNumber, formatDate } = localization;
+  const project = useCloudAnswer(getCloudProject(projectId));
+  const dashboard = useCloudAnswer(getCloudProjectDashboard(projectId));
+  const tree = useCloudAnswer(getCloudProjectTree(projectId));
+  const changes = useCloudAnswer(readRecentChanges(projectId));
+  const identity = useCloudAnswer(getCloudProjectIdentity(projectId));
+  const scopes = useCloudAnswer(listCloudScopes(projectId));
+  const connectors = useCloudAnswer(listCloudConnectors(projectId));
+  const endpoints = useCloudAnswer(listCloudMcpEndpoints(projectId));
+  const usage = useMemo(
+    () => computeCloudStorageUsage(dashboard.value, tree.value),
+    [dashboard.value, tree.value],
+  );
+  const updatedAt = Date.parse(project.value?.updated_at ?? '') || 0;
+  const lastChange = Math.max(updatedAt, changes.value?.newest ?? 0);
+  const connections =
+    scopes.value &&
+    connectors.value &&
+    endpoints.value &&
+    countActiveConnections(scopes.value, connectors.value, endpoints.value);
+  return (
+    <CloudPage
+      title={project.value?.name || workspace.name}
+      answers={[project, dashboard, tree, changes, identity, scopes, connectors, endpoints]}
+      actions={
+        may('project.settings.manage') && (
+          <IconButton
+            label={t('cloud.route.settings.label')}
+            icon={<Settings size={15} strokeWidth={1.75} aria-hidden />}
+            onClick={() => onShow('settings')}
+          />
+        )
+      }
+    >
+      <div className="cloud-overview-facts">
+        <CloudStorageMeter usage={usage} isLoading={dashboard.loading && usage.bytes === null} />
+        <CloudOverviewFact
+          label={t('cloud.overview.lastUpdated')}
+          value={lastChange === 0 ? null : formatCloudRelativeTime(lastChange, localization)}
+          {...(lastChange > 0 && {
+            title: formatDate(lastChange, { dateStyle: 'long', timeStyle: 'short' }),
+          })}
+          ariaLabel={t('cloud.overview.viewHistory')}
+          isLoading={project.loading || changes.loading}
+          onClick={() => onShow('history')}
+        />
+        <CloudOverviewFact
+          label={t('cloud.overview.activeConnections')}
+          value={connections === null ? null : formatNumber(connections)}
+          ariaLabel={t('cloud.overview.manageAccessPoints')}
+          isLoading={scopes.loading || connectors.loading || endpoints.loading}
+          onClick={() => onShow('access')}
+        />
+        <CloudRepositoryPathFact address={identity.value} isLoading={identity.loading} />
+      </div>
+      <CloudAnswered answer={tree} label={t('cloud.loading.project')}>
+        {(entries) => (
+          <CloudOverviewFileList
+            entries={entries}
+            fileCount={dashboard.value?.files ?? entries.filter(({ type }) => type === 'file').length}
+            changes={changes.value}
+          />
+        )}
+      </CloudAnswered>
+    </CloudPage>
+  );
+}
