@@ -1,6 +1,7 @@
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { LocaleFormatters } from '#localization/locale-formatters.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
+import { RENDERER_ASSET_PATHS, resolveRendererPublicAssetUrl } from '#ui/core/renderer-assets.ts';
 import type { CloudFailure } from './cloud-requests.ts';
 
 const MINUTE_MS = 60_000;
@@ -53,4 +54,73 @@ export function formatCloudByteSize(bytes: number, formatNumber: LocaleFormatter
     unitDisplay: power === 0 ? 'long' : 'short',
     maximumFractionDigits: 1,
   });
+}
+
+const STATUSES = [
+  'active',
+  'added',
+  'allowed',
+  'blocked',
+  'changed',
+  'copied',
+  'deleted',
+  'diverged',
+  'error',
+  'incoming',
+  'manual',
+  'missing',
+  'modified',
+  'needs-key',
+  'off',
+  'outgoing',
+  'paused',
+  'ready',
+  'renamed',
+  'required',
+  'revoked',
+  'staged',
+  'synced',
+  'syncing',
+  'unknown',
+  'unstaged',
+  'untracked',
+] as const;
+
+const { integrations } = RENDERER_ASSET_PATHS.icons;
+const ICONS: Readonly<Record<string, string>> = {
+  airtable: integrations.airtable,
+  gmail: integrations.gmail,
+  google_calendar: integrations.googleCalendar,
+  google_docs: integrations.googleDocs,
+  google_sheets: integrations.googleSheets,
+  linear: integrations.linear,
+  notion: integrations.notion,
+  slack: integrations.slack,
+  supabase: integrations.supabase,
+};
+
+/**
+ * A status that this version does not know is shown as it is.
+ *
+ * @public for the pages of access and automations
+ */
+export function formatCloudStatusLabel(status: string, t: MessageFormatter): string {
+  const word = normalizeCloudWord(status).replaceAll('_', '-');
+  const known = STATUSES.find((each) => each === (word || 'unknown'));
+  return known ? t(`cloud.status.${known}`) : word.replaceAll('-', ' ');
+}
+
+/**
+ * Empty for a service without a sign of its own.
+ *
+ * @public for the pages of access and automations
+ */
+export function cloudIntegrationIconUrl(provider: string): string {
+  const path = ICONS[normalizeCloudWord(provider)];
+  return path === undefined ? '' : resolveRendererPublicAssetUrl(path);
+}
+
+/** Services write "Google-Docs" and "google_docs". */
+function normalizeCloudWord(word: string): string {
+  return word.trim().toLowerCase().replaceAll(/[-\s]/g, '_');
 }

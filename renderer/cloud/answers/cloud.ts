@@ -3,6 +3,7 @@ import type { DesktopWith } from '#shared/has-service.ts';
 import { createStateStore, type StateSource, type StateStore } from '#ui/core/state-store.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
+import type { CloudRouteId } from '../dialog/cloud-page-props.ts';
 import { createCloudAccountStore, type CloudAccountState } from '../session/cloud-account-store.ts';
 import {
   createCloudAnswers,
@@ -11,6 +12,7 @@ import {
   type CloudAnswers,
   type CloudQuestion,
 } from './cloud-answers.ts';
+import { buildCloudWebUrl } from './cloud-web-pages.ts';
 import { requestDesktopCloudSessionApi, type RequestCloud } from './cloud-requests.ts';
 
 /** What all pages of the cloud in one window share. */
@@ -21,6 +23,8 @@ export interface Cloud {
   readonly answers: CloudAnswers;
   /** What has been typed into forms and not been saved, by the name of the form. */
   readonly drafts: StateStore<Readonly<Record<string, object>>>;
+  /** Shows in the browser what a page of the dialog shows. The project matters to those of a project. */
+  readonly openCloudWebPage: (routeId: CloudRouteId, projectId?: string) => Promise<void>;
   /** Keeps up with the account and the network until the returned function is called. */
   readonly start: () => () => void;
 }
@@ -53,6 +57,10 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     request,
     answers,
     drafts,
+    async openCloudWebPage(routeId: CloudRouteId, projectId = '') {
+      const { webOrigin } = account.getState();
+      if (webOrigin !== null) await desktop.openExternalUrl(buildCloudWebUrl(webOrigin, routeId, projectId));
+    },
     start() {
       const retry = () => void answers.reconnected();
       const stop = account.subscribe(follow);
