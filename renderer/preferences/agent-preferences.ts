@@ -2,7 +2,7 @@ import {
   isLocalAgentInstallationId,
   type LocalAgentInstallationId,
 } from '#shared/agents/installed/installation-ids.ts';
-import { fieldsOf, parseFields, usableText } from '#shared/fields.ts';
+import { fieldsOf, listOf, parseFields, usableText } from '#shared/fields.ts';
 
 /** What the user has decided about the coding agents of this computer. */
 export interface AgentPreferences {
@@ -68,8 +68,4 @@ export function parseSetupSuggestionPreferences(value: unknown): SetupSuggestion
     dismissedSetupIds: [...new Set(listOf(dismissedSetupIds).filter(isLocalAgentInstallationId))],
     snoozedUntil: Object.fromEntries(snoozes),
   };
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -1,3 +1,4 @@
+import { listOf, usableText } from '../fields.ts';
 import { SECURITY_KIND_BY_PLATFORM } from './application-identity.ts';
 import {
   assertDesktopTarget,
@@ -107,16 +108,14 @@ function assertArtifactSecurity(value: unknown, platform: DesktopPlatform): Arti
   return Object.freeze({
     kind,
     provenanceAttested: proves('provenanceAttested'),
-    packageSignature: textOrNull(evidence['packageSignature']),
-    repositorySignature: textOrNull(evidence['repositorySignature']),
+    packageSignature: usableText(evidence['packageSignature']),
+    repositorySignature: usableText(evidence['repositorySignature']),
   });
 }
 
 function distinctTexts(value: unknown): string[] {
-  const texts = (Array.isArray(value) ? value : []).map(textOrNull).filter((text) => text !== null);
+  const texts = listOf(value)
+    .map(usableText)
+    .filter((text) => text !== null);
   return [...new Set(texts)].toSorted();
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' && value.trim() !== '' ? value.trim() : null;
 }

@@ -2,7 +2,7 @@ import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
 import type { AgentPlanStep, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentReferenceDisplay } from '#shared/agents/contract/references.ts';
-import { isFields, type Fields } from '#shared/fields.ts';
+import { isFields, listOf, type Fields } from '#shared/fields.ts';
 
 /* Reading what agents send, which nobody has checked. */
 
@@ -12,7 +12,7 @@ export function textOf(value: unknown, limit = 32_768): string {
 }
 
 export function recordsOf(value: unknown): readonly Fields[] {
-  return Array.isArray(value) ? value.filter(isFields) : [];
+  return listOf(value).filter(isFields);
 }
 
 /** Files that went along with a prompt. Most agents keep pictures without their names. */

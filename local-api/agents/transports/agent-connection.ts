@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import { createProgramFamily } from '../../programs/program-family.ts';
 import { startProgram } from '../../programs/start-program.ts';
@@ -216,12 +217,8 @@ export function startAgentConnection(options: AgentConnectionOptions) {
   }
 
   /** Fails when its end cannot be confirmed. */
-  async function closed(): Promise<AgentExit> {
-    const { promise, reject } = Promise.withResolvers<never>();
-    const fail = () => reject(new Error('Native Agent process exit could not be confirmed.'));
-    const timer = setTimeout(fail, mercyMs + EXIT_MS).unref();
-    return Promise.race([ended, promise]).finally(() => clearTimeout(timer));
-  }
+  const closed = (): Promise<AgentExit> =>
+    waitAtMost(ended, mercyMs + EXIT_MS, 'Native Agent process exit could not be confirmed.');
 
   function keepDiagnostics(text: string): void {
     diagnostics = (diagnostics + text).slice(-MAX_DIAGNOSTICS);

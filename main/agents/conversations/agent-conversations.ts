@@ -4,7 +4,7 @@ import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import { checkAgentProgram } from '#local-api/agents/runtimes/check-program.ts';
 import type { WorkerProgram } from '#local-api/agents/runtimes/built-in/worker-program.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import { agentAttachmentBridge } from '#shared/agents/agent-attachment-bridge.ts';
 import { agentBridge } from '#shared/agents/agent-bridge.ts';
 import {
@@ -15,7 +15,6 @@ import {
   type AgentSessionListItem,
 } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
-import { fieldsOf } from '#shared/fields.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import { connectPageToHost } from '../../item-hosts/session-connection.ts';
@@ -144,7 +143,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
         await service.command(conversation, { ...request, preparedReferences });
       } catch (error) {
         // Without an answer, the agent may be reading them.
-        if (fieldsOf(error)['code'] !== 'HOST_DELIVERY_UNKNOWN') release();
+        if (codeOf(error) !== 'HOST_DELIVERY_UNKNOWN') release();
         throw error;
       }
     }),

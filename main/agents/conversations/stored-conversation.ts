@@ -4,7 +4,7 @@ import { nativeId } from '#local-api/agents/runtimes/agent-history.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import { isOpaqueId, isRuntimeId } from '#shared/agents/contract/validation.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, usableText, type Fields } from '#shared/fields.ts';
 
 /* How a conversation stands in the list on disk, and how it stood there in former days. */
 
@@ -41,7 +41,7 @@ export function readStoredConversation(value: unknown): StoredConversation | nul
     workspaceRoot: path.resolve(workspaceRoot),
     runtimeId: resolvePersistedRuntimeId(given),
     providerSessionId,
-    title: (typeof title === 'string' && title.trim()) || 'Agent session',
+    title: usableText(title) ?? 'Agent session',
     createdAt,
     updatedAt: updatedAtKnown === false ? UNKNOWN_DATE : updatedAt,
     availability: isKnown ? availability : origin === 'native-discovery' ? 'available' : 'unverified',

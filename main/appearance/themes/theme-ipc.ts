@@ -1,6 +1,6 @@
 import { themeBridge, type ThemeMenuState } from '#shared/appearance/theme-bridge.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
-import { fieldsOf } from '#shared/fields.ts';
+import { fieldsOf, listOf } from '#shared/fields.ts';
 import { FALLBACK_SUB_THEME_ID } from '#shared/appearance/sub-theme-first-paint.ts';
 import { isSubThemeId, THEME_TARGETS, type ThemeTarget } from '#shared/appearance/theme-records.ts';
 import { answerRequests } from '../../page-bridge.ts';
@@ -46,7 +46,7 @@ function parseThemeMenuState({ pack, requiredTargets, themes }: Unchecked<ThemeM
 
 function parseThemes(values: unknown): ThemeMenuState['themes'] {
   const themesById = new Map<string, ThemeMenuState['themes'][number]>();
-  for (const value of Array.isArray(values) ? values.slice(0, THEME_MENU_THEME_INPUT_LIMIT) : []) {
+  for (const value of listOf(values).slice(0, THEME_MENU_THEME_INPUT_LIMIT)) {
     const theme = fieldsOf(value);
     const id = parseThemeId(theme['id']);
     const name =

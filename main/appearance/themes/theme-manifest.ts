@@ -1,4 +1,4 @@
-import { isFields, type Fields } from '#shared/fields.ts';
+import { isFields, listOf, type Fields } from '#shared/fields.ts';
 import {
   THEME_COLOR_MODES,
   THEME_TARGETS,
@@ -94,7 +94,7 @@ function requireNames<Name extends string>(
 
 function parseRootThemeIds(value: unknown): readonly string[] {
   if (value === undefined) return Object.freeze(['default']);
-  const ids: readonly unknown[] = Array.isArray(value) ? value : [];
+  const ids = listOf(value);
   const valid = ids.filter((id) => typeof id === 'string' && ROOT_THEME_ID.test(id)) as string[];
   if (valid.length === 0 || valid.length !== ids.length || new Set(valid).size !== valid.length) {
     throw new TypeError('compatibleRootThemeIds must contain unique Root Theme ids.');

@@ -1,4 +1,5 @@
 import { codeOf } from '#shared/coded-error.ts';
+import { UUID } from '#shared/fields.ts';
 import { statusOf, type CloudRequest, type RequestCloudApi } from './cloud-api.ts';
 import type { CloudRuntimeSession } from './runtime-session.ts';
 import { sessionChanged, type OpenSession, type SessionKeeper } from './session-keeper.ts';
@@ -14,7 +15,6 @@ export interface SessionRequests {
   ): Promise<{ readonly response: Response; readonly close: () => void }>;
 }
 
-const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
 /** With a key of their own the service does these once, however often they come. */
 const REPEATABLE_WITH_KEY = [
   /^POST \/projects\/$/,

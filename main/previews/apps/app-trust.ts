@@ -4,7 +4,7 @@ import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { revealControls } from '#localization/reveal-controls.ts';
 import type { DesktopRuntime, MessageBox, Page } from '#runtime/port.ts';
-import { parseFields } from '#shared/fields.ts';
+import { listOf, parseFields } from '#shared/fields.ts';
 import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
 import type { AppContext } from './app-context.ts';
@@ -46,8 +46,7 @@ export function createAppTrust(
 async function loadTrustedManifests(filePath: string): Promise<Set<string>> {
   try {
     const { trustedManifests } = parseFields(await readFile(filePath, 'utf8').catch(allowMissing)) ?? {};
-    const keys: readonly unknown[] = Array.isArray(trustedManifests) ? trustedManifests : [];
-    return new Set(keys.filter((key) => typeof key === 'string'));
+    return new Set(listOf(trustedManifests).filter((key) => typeof key === 'string'));
   } catch (error) {
     console.warn('Unable to read app preview trust store:', error);
     return new Set();

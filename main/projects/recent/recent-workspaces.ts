@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
-import { isFields, usablePath, usableText, type Fields } from '#shared/fields.ts';
+import { isFields, listOf, usablePath, usableText, type Fields } from '#shared/fields.ts';
 import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
 import { createWorkbenchWorkspaceId } from '../../windows/window-workspace-state.ts';
 
@@ -39,14 +39,14 @@ export function parseWorkspaceState(text: string): WorkspaceState {
   const root: unknown = JSON.parse(text);
   if (!isFields(root)) throw new Error('Workspace registry root is invalid.');
   const single = [root['lastActiveWorkspacePath'], root['lastWorkspacePath']];
-  const recent = [...list(root['recentWorkspaces']), ...list(root['recentWorkspacePaths']), ...single]
+  const recent = [...listOf(root['recentWorkspaces']), ...listOf(root['recentWorkspacePaths']), ...single]
     .map(parseRecentWorkspace)
     .filter((record) => record !== null)
     .reduce<readonly RecentWorkspace[]>(gather, [])
     .slice(0, MAX_RECENT_WORKSPACES);
 
   const hasActiveList = Array.isArray(root['lastActiveWorkspacePaths']);
-  const candidates = hasActiveList ? list(root['lastActiveWorkspacePaths']) : single;
+  const candidates = hasActiveList ? listOf(root['lastActiveWorkspacePaths']) : single;
   const active = candidates.map(usablePath).filter((folder) => folder !== null);
   const activePaths = [...new Set(active.map((folder) => path.resolve(folder)))];
   return {
@@ -179,8 +179,4 @@ function gather(known: readonly RecentWorkspace[], next: RecentWorkspace): reado
 function isoTime(value: unknown): string | null {
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return Number.isNaN(time) ? null : new Date(time).toISOString();
-}
-
-function list(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -8,7 +8,7 @@ import {
   type AgentPromptReferenceMention,
 } from '#shared/agents/contract/references.ts';
 import type { AgentCapabilities } from '#shared/agents/contract/runtime.ts';
-import { fieldsOf, usableText } from '#shared/fields.ts';
+import { fieldsOf, listOf, usableText } from '#shared/fields.ts';
 
 /** Its `id` is the page's own, and stays when the main process has found the file and calls it by another. */
 export type DraftReference = AgentDraftReference & {
@@ -128,8 +128,4 @@ export function readStoredDraft(value: unknown): PromptDraft {
     return isWhole ? [{ referenceId: reference.id, start, end }] : [];
   });
   return { text, mentions: kept, references: known };
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }

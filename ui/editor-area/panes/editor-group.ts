@@ -1,3 +1,4 @@
+import { listOf } from '#shared/fields.ts';
 import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDataResourceUri, rebaseDataResourcePath } from '../../core/data-resource-path.ts';
 import { canonicalizeResourcePath } from '../../core/resource-path.ts';
@@ -161,7 +162,7 @@ export function readStoredGroup(
   const stored: Record<string, unknown> = Object(value);
   const idByStoredName = new Map<string, string>();
   const editors: EditorInput[] = [];
-  for (const entry of Array.isArray(stored['editors']) ? (stored['editors'] as unknown[]) : []) {
+  for (const entry of listOf(stored['editors'])) {
     const fields: Record<string, unknown> = Object(entry);
     const editor = restoreEditor(fields, fallbackRoot);
     if (!editor) continue;
@@ -178,8 +179,8 @@ export function readStoredGroup(
     return editors.some((editor) => editor.id === id) ? id : undefined;
   };
   const active = restored(stored['activeEditorId']) ?? first.id;
-  const recent = Array.isArray(stored['mostRecentlyUsed']) ? (stored['mostRecentlyUsed'] as unknown[]) : [];
-  const used = [active, ...recent.map(restored), ...editors.map(({ id }) => id)];
+  const recent = listOf(stored['mostRecentlyUsed']).map(restored);
+  const used = [active, ...recent, ...editors.map(({ id }) => id)];
   const mostRecentlyUsed = [...new Set(used.filter((id) => id !== undefined))];
   return { group: createGroup(editors, active, mostRecentlyUsed), idByStoredName };
 }

@@ -1,4 +1,4 @@
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, listOf, parseFields } from '#shared/fields.ts';
 import { CREATE_ENTRY_KIND_CATALOG } from './entry-kind-catalog.ts';
 
 type CreatableKind = (typeof CREATE_ENTRY_KIND_CATALOG)[number]['kind'];
@@ -71,8 +71,7 @@ function normalizeCreateNewMenuSettings(
   hidden: unknown,
 ): CreateNewMenuSettings {
   const left = new Set<unknown>(['customFiles', ...CREATE_ENTRY_KIND_CATALOG.map(({ kind }) => kind)]);
-  const take = (list: unknown) =>
-    (Array.isArray(list) ? list : []).filter((entry) => left.delete(entry)) as CreatableKind[];
+  const take = (list: unknown) => listOf(list).filter((entry) => left.delete(entry)) as CreatableKind[];
   const shown: CreateNewMenuSettings['main'] = take(main);
   return {
     version: 5,

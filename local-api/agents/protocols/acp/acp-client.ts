@@ -1,5 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   AgentErrorResponse,
@@ -120,7 +120,7 @@ export async function startAcpClient(
     notify: (method, params) => connection.send({ jsonrpc: '2.0', method, params }),
     agent: {
       capabilities: fieldsOf(agentCapabilities),
-      authMethods: Array.isArray(authMethods) ? authMethods.slice(0, 32).map(fieldsOf) : [],
+      authMethods: listOf(authMethods).slice(0, 32).map(fieldsOf),
     },
   };
 }

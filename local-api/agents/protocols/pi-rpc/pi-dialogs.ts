@@ -1,5 +1,5 @@
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
-import type { Fields } from '#shared/fields.ts';
+import { listOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { textOf } from '../agent-records.ts';
 import { createOpenRequests } from '../open-requests.ts';
@@ -32,7 +32,7 @@ export function createPiDialogs(label: string, send: (record: object) => void) {
 
   return {
     ask(request: Fields, turnId: string): AgentEvent {
-      const options = (Array.isArray(request['options']) ? request['options'] : []).filter(
+      const options = listOf(request['options']).filter(
         (option): option is string => typeof option === 'string' && option.trim() !== '',
       );
       const requestId = open.add({ rpcId: String(request['id']), method: request['method'], options });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Failure } from '#shared/coded-error.ts';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent, type ToldPrompt } from '../../agent-events/agent-event.ts';
 import { attemptOf, recordsOf, showAttachments, textOf, THINKING, usageOf } from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
@@ -127,7 +127,7 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
   function endMessage(given: Fields): AgentEvent[] {
     if (given['role'] !== 'assistant') return [];
     noteFailure(given);
-    const blocks: readonly unknown[] = Array.isArray(given['content']) ? given['content'] : [];
+    const blocks = listOf(given['content']);
     wasSilent = blocks.map(fieldsOf).every(({ type, text }) => type !== 'toolCall' && !textOf(text).trim());
     const said = blocks.flatMap((block, index) => {
       const { type, text, id, name, arguments: args } = fieldsOf(block);

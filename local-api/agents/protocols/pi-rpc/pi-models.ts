@@ -1,5 +1,5 @@
 import type { AgentCommand, AgentModel } from '#shared/agents/contract/runtime.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
 
 const MAX_MODELS = 500;
@@ -41,7 +41,7 @@ export function normalizePiModels(list: unknown, state: Fields, currentLevels: u
 }
 
 function levelsOf(model: Fields, currentLevels: unknown): string[] {
-  const told: readonly unknown[] = Array.isArray(currentLevels) ? currentLevels : [];
+  const told = listOf(currentLevels);
   const known = LEVELS.filter((level) => told.includes(level));
   if (known.length > 0) return known;
   const map = fieldsOf(model['thinkingLevelMap']);

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import { dirname } from 'node:path';
 import type { AgentModel, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { connectionError } from '#shared/agents/models/connection-error.ts';
@@ -10,7 +10,6 @@ import {
   type ModelConnectionConfiguration,
 } from '#shared/agents/models/model-lease.ts';
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
-import { fieldsOf } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
@@ -165,7 +164,7 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
 }
 
 function ignoreOtherConnection(error: unknown): undefined {
-  if (fieldsOf(error)['code'] !== 'MODEL_BINDING_CHANGED') throw error;
+  if (codeOf(error) !== 'MODEL_BINDING_CHANGED') throw error;
 }
 
 /** There are models, and the user only has to try one. */

@@ -1,5 +1,5 @@
 import type { AgentCommand, AgentMode, AgentModel } from '#shared/agents/contract/runtime.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import type { Environment } from '../../../programs/process-invocation.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 
@@ -25,7 +25,7 @@ export function claudeModels(list: unknown, applied: Fields): AgentModel[] {
   return all.map((entry) => {
     const { value, displayName, description, supportedEffortLevels: levels } = entry;
     const model = textOf(value, 512);
-    const variants = Array.isArray(levels) ? EFFORTS.filter((effort) => levels.includes(effort)) : [];
+    const variants = EFFORTS.filter((effort) => listOf(levels).includes(effort));
     const defaultVariant = [applied['effort'], 'high'].find((effort) => variants.includes(textOf(effort)));
     return {
       model,

@@ -1,7 +1,7 @@
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import type { AgentApprovalRequest, AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
@@ -134,9 +134,11 @@ function questionPayload({ header, question, multiSelect, isOther, options }: Fi
     question: textOf(question, 4_000).trim(),
     multiple: multiSelect === true,
     custom: isOther !== false,
-    options: (Array.isArray(options) ? options : []).slice(0, 20).map((option: unknown) => ({
-      label: (textOf(option) || textOf(fieldsOf(option)['label'])).slice(0, 120),
-      description: textOf(fieldsOf(option)['description'], 1_000),
-    })),
+    options: listOf(options)
+      .slice(0, 20)
+      .map((option) => ({
+        label: (textOf(option) || textOf(fieldsOf(option)['label'])).slice(0, 120),
+        description: textOf(fieldsOf(option)['description'], 1_000),
+      })),
   };
 }

@@ -1,4 +1,4 @@
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import type { ToldActivity } from '../../agent-events/agent-event.ts';
 import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
@@ -80,7 +80,7 @@ function changeOf(input: Fields, path: string, { type, content, structuredPatch 
 }
 
 function linesOf({ lines }: Fields): readonly unknown[] {
-  return ['@@', ...(Array.isArray(lines) ? lines : [])];
+  return ['@@', ...listOf(lines)];
 }
 
 /** What the model reads when the user has refused. */

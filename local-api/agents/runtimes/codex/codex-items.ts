@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { fieldsOf, isFields, listOf, type Fields } from '#shared/fields.ts';
 import type { AgentFileChange } from '#shared/agents/contract/display.ts';
 import type { AgentEvent, TellEvent, ToldActivity, ToldPrompt } from '../../agent-events/agent-event.ts';
 import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
@@ -27,7 +27,7 @@ export function tellCodexItem(item: Fields, isOver: boolean, event: TellEvent): 
     case 'plan':
       return [event('activity.updated', { kind: 'plan', status, output: textOf(item['text']) }, itemId)];
     case 'reasoning':
-      return (Array.isArray(item['summary']) ? item['summary'] : []).map((summary: unknown, index) => {
+      return listOf(item['summary']).map((summary, index) => {
         const thought = { kind: 'reasoning', status, output: textOf(summary) } as const;
         return event('activity.updated', thought, thoughtId(itemId, index));
       });

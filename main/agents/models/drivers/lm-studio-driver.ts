@@ -1,6 +1,6 @@
 import { knownErrorCode } from '#shared/agents/models/connection-error.ts';
 import type { ConnectionModel } from '#shared/agents/models/model-connections.ts';
-import { fieldsOf } from '#shared/fields.ts';
+import { fieldsOf, listOf } from '#shared/fields.ts';
 import {
   boundedCatalog,
   capability,
@@ -55,10 +55,9 @@ function readModel(entry: unknown): ConnectionModel | null {
   const model = fieldsOf(entry);
   if (model['type'] !== 'llm') return null;
   const { key, display_name: name, loaded_instances: loaded } = model;
-  const instances: readonly unknown[] = Array.isArray(loaded) ? loaded : [];
   const { vision, trained_for_tool_use: tools } = fieldsOf(model['capabilities']);
   // A conversation may get any of the instances.
-  const lengths = instances
+  const lengths = listOf(loaded)
     .map((instance) => contextLength(fieldsOf(fieldsOf(instance)['config'])['context_length']))
     .filter((length) => length !== null);
   return modelEntry(key, {

@@ -1,5 +1,5 @@
 import type { ConnectionModel } from '#shared/agents/models/model-connections.ts';
-import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
 import {
   boundedCatalog,
@@ -51,7 +51,7 @@ export const ollamaDriver: ModelDriver = {
 
 function modelsOf(answer: unknown): readonly Fields[] {
   const { models } = fieldsOf(answer);
-  return Array.isArray(models) ? models.map(fieldsOf) : [];
+  return listOf(models).map(fieldsOf);
 }
 
 async function readDetails(

@@ -1,4 +1,4 @@
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, listOf, parseFields } from '#shared/fields.ts';
 
 /*
  * Many local models think aloud: "<think>Let me see…</think>Here it is." The SDK knows thoughts only where the server
@@ -45,7 +45,7 @@ function createThoughtFilter(): (line: string) => string {
   return (line) => {
     const record =
       state !== 'answer' && line.startsWith(EVENT) ? parseFields(line.slice(EVENT.length)) : null;
-    const [choice] = Array.isArray(record?.['choices']) ? (record['choices'] as readonly unknown[]) : [];
+    const [choice] = listOf(record?.['choices']);
     const { delta, finish_reason: isLast } = fieldsOf(choice);
     const { content } = fieldsOf(delta);
     if (!record || (typeof content !== 'string' && (!isLast || held === ''))) return line;
