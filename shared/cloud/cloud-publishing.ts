@@ -20,24 +20,31 @@ export const CLOUD_START_ACTIONS = [
 ] as const;
 export type CloudStartAction = (typeof CLOUD_START_ACTIONS)[number];
 
-export type CloudProjectState =
-  | 'absent'
-  | 'creating'
-  | 'empty'
-  | 'published'
-  | 'deleting'
-  | 'deleted'
-  | 'unavailable';
-export type CloudPushState =
-  | 'idle'
-  | 'preparing'
-  | 'uploading'
-  | 'confirming'
-  | 'accepted'
-  | 'failed'
-  | 'uncertain'
-  | 'conflict';
-export type CloudCleanupState = 'none' | 'requested' | 'deleting' | 'failed' | 'completed';
+export const CLOUD_PROJECT_STATES = [
+  'absent',
+  'creating',
+  'empty',
+  'published',
+  'deleting',
+  'deleted',
+  'unavailable',
+] as const;
+export type CloudProjectState = (typeof CLOUD_PROJECT_STATES)[number];
+
+export const ENDED_ATTEMPT_STATES = ['accepted', 'failed', 'uncertain', 'conflict'] as const;
+export type EndedAttemptState = (typeof ENDED_ATTEMPT_STATES)[number];
+export const CLOUD_ATTEMPT_STATES = [
+  'preparing',
+  'uploading',
+  'confirming',
+  ...ENDED_ATTEMPT_STATES,
+] as const;
+export type CloudAttemptState = (typeof CLOUD_ATTEMPT_STATES)[number];
+export type CloudPushState = 'idle' | CloudAttemptState;
+
+export const CLOUD_CLEANUP_STATES = ['none', 'requested', 'deleting', 'failed', 'completed'] as const;
+export type CloudCleanupState = (typeof CLOUD_CLEANUP_STATES)[number];
+
 export type CloudLocalState =
   | 'clean'
   | 'dirty'

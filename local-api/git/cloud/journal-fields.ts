@@ -1,5 +1,5 @@
 import { createPublishError } from '#shared/cloud/publish-error.ts';
-import { isFields, usableText } from '#shared/fields.ts';
+import { isFields, usableText, UUID } from '#shared/fields.ts';
 import { normalizeCredentialConfigSnapshot, type CredentialConfigSnapshot } from './credential-scope.ts';
 
 /** Answers the value as it is stored; undefined for one that breaks the rule. */
@@ -27,7 +27,7 @@ const matching =
   };
 
 export const text: Rule<string> = (value) => usableText(value) ?? undefined;
-export const uuid = matching(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+export const uuid = matching(UUID);
 export const commitId = matching(/^(?:[\da-f]{40}|[\da-f]{64})$/);
 export const flag: Rule<boolean> = (value) => value === true;
 

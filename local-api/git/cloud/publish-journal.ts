@@ -1,11 +1,20 @@
+import {
+  CLOUD_ATTEMPT_STATES,
+  CLOUD_CLEANUP_STATES,
+  CLOUD_PROJECT_STATES,
+  ENDED_ATTEMPT_STATES,
+  type CloudAttemptState,
+  type CloudCleanupState,
+  type CloudProjectState,
+  type CloudPushState,
+} from '#shared/cloud/cloud-publishing.ts';
 import { CLOUD_PUBLISH_ERROR_CODES, type CloudPublishErrorCode } from '#shared/cloud/publish-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { createSteppedJournal, type SteppedEntry } from '../operation-journal.ts';
-import type { CredentialConfigSnapshot } from './credential-scope.ts';
+import { createSteppedJournal } from '../operation-journal.ts';
+import { TIE_RULES, type CloudTie } from './cloud-tie.ts';
 import {
   commitId,
   countFrom,
-  credentialSnapshot,
   flag,
   oneOf,
   optional,
@@ -42,20 +51,6 @@ const NEXT_CHECKPOINTS: Readonly<Record<Checkpoint, readonly Checkpoint[]>> = {
   completed: [],
 };
 
-const PROJECT_STATES = [
-  'absent',
-  'creating',
-  'empty',
-  'published',
-  'deleting',
-  'deleted',
-  'unavailable',
-] as const;
-const ENDED_ATTEMPT_STATES = ['accepted', 'failed', 'uncertain', 'conflict'] as const;
-export type EndedAttemptState = (typeof ENDED_ATTEMPT_STATES)[number];
-const ATTEMPT_STATES = ['preparing', 'uploading', 'confirming', ...ENDED_ATTEMPT_STATES] as const;
-const PUSH_STATES = ['idle', ...ATTEMPT_STATES] as const;
-const CLEANUP_STATES = ['none', 'requested', 'deleting', 'failed', 'completed'] as const;
 const MAX_ATTEMPTS = 20;
 
 /** One commit on its way to the cloud. What is committed later changes nothing about it. */
@@ -63,37 +58,23 @@ export interface CloudPushAttempt {
   readonly attempt_id: string;
   readonly sequence: number;
   readonly commit_oid: string;
-  readonly state: (typeof ATTEMPT_STATES)[number];
+  readonly state: CloudAttemptState;
   readonly started_at: string;
   readonly updated_at: string;
   readonly completed_at: string | null;
 }
 
 /** How far a repository has come on its way to a new project on the cloud. */
-export interface CloudInitializationRecord extends SteppedEntry {
+export interface CloudInitializationRecord extends CloudTie {
   readonly version: 2;
   readonly kind: 'marrovek-cloud-initialization';
   readonly checkpoint: Checkpoint;
-  readonly api_base_url: string;
-  readonly api_origin: string;
-  readonly user_id: string;
   readonly organization_id: string;
   readonly project_name: string;
-  readonly repository_fingerprint: string;
   readonly selected_source_branch: string;
-  readonly project_state: (typeof PROJECT_STATES)[number];
-  readonly push_state: (typeof PUSH_STATES)[number];
-  readonly cleanup_state: (typeof CLEANUP_STATES)[number];
-  readonly project_id: string | null;
-  readonly credential_id: string | null;
-  /** Where the vault keeps the credential. */
-  readonly secret_ref: string | null;
-  readonly secret_stored: boolean;
-  readonly canonical_remote_url: string | null;
-  readonly credential_username: string | null;
-  readonly credential_config_snapshot: CredentialConfigSnapshot | null;
-  /** Written before the remote is added: from then on it belongs to the operation. */
-  readonly remote_add_intent: boolean;
+  readonly project_state: CloudProjectState;
+  readonly push_state: CloudPushState;
+  readonly cleanup_state: CloudCleanupState;
   readonly attempt_count: number;
   readonly attempt: CloudPushAttempt;
   /** The latest ones that have ended, oldest first. */
@@ -103,7 +84,6 @@ export interface CloudInitializationRecord extends SteppedEntry {
     readonly retryable: boolean;
     readonly occurred_at: string;
   } | null;
-  readonly created_at: string;
 }
 
 const JOURNAL = 'Cloud initialization journal';
@@ -112,7 +92,7 @@ const ATTEMPT_RULES: RecordRules<CloudPushAttempt> = {
   attempt_id: uuid,
   sequence: countFrom(1),
   commit_oid: commitId,
-  state: oneOf(ATTEMPT_STATES),
+  state: oneOf(CLOUD_ATTEMPT_STATES),
   started_at: time,
   updated_at: time,
   completed_at: optional(time),
@@ -120,29 +100,16 @@ const ATTEMPT_RULES: RecordRules<CloudPushAttempt> = {
 const parseAttempt = (value: unknown) => parseJournalRecord(JOURNAL, value, ATTEMPT_RULES);
 
 const RULES: RecordRules<CloudInitializationRecord> = {
+  ...TIE_RULES,
   version: oneOf([2]),
   kind: oneOf(['marrovek-cloud-initialization']),
-  operation_id: uuid,
-  revision: countFrom(0),
   checkpoint: oneOf(CLOUD_INITIALIZATION_CHECKPOINTS),
-  api_base_url: text,
-  api_origin: text,
-  user_id: text,
   organization_id: text,
   project_name: text,
-  repository_fingerprint: text,
   selected_source_branch: text,
-  project_state: oneOf(PROJECT_STATES),
-  push_state: oneOf(PUSH_STATES),
-  cleanup_state: oneOf(CLEANUP_STATES),
-  project_id: optional(text),
-  credential_id: optional(text),
-  secret_ref: optional(uuid),
-  secret_stored: flag,
-  canonical_remote_url: optional(text),
-  credential_username: optional(text),
-  credential_config_snapshot: optional(credentialSnapshot),
-  remote_add_intent: flag,
+  project_state: oneOf(CLOUD_PROJECT_STATES),
+  push_state: oneOf(['idle', ...CLOUD_ATTEMPT_STATES]),
+  cleanup_state: oneOf(CLOUD_CLEANUP_STATES),
   attempt_count: countFrom(1),
   attempt: parseAttempt,
   attempt_history(value) {
@@ -157,8 +124,6 @@ const RULES: RecordRules<CloudInitializationRecord> = {
       occurred_at: time,
     }),
   ),
-  created_at: time,
-  updated_at: time,
 };
 
 export const cloudPublishJournal = createSteppedJournal<CloudInitializationRecord>(

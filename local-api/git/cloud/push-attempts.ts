@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import type { EndedAttemptState } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { execGit } from '../git-command.ts';
-import type { CloudPushAttempt, EndedAttemptState } from './publish-journal.ts';
+import type { CloudPushAttempt } from './publish-journal.ts';
 
 /** The commit that a branch holds now; never that of a tag with the same name. */
 export async function resolveSourceBranchCommit(rootPath: string, branch: string): Promise<string> {

@@ -3,6 +3,7 @@ import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-jou
 import { changeGit } from '#local-api/git/change-git.ts';
 import { isLoginRefused } from '#local-api/git/cloud/cloud-main.ts';
 import { CLOUD_REMOTE_NAME, inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
+import { createCloudTie } from '#local-api/git/cloud/cloud-tie.ts';
 import { detachManagedCredential, tryCredentialHelper } from '#local-api/git/cloud/managed-credential.ts';
 import { runForCloud } from '#local-api/git/cloud/run-for-cloud.ts';
 import type { SteppedJournal } from '#local-api/git/operation-journal.ts';
@@ -15,7 +16,6 @@ import type {
 } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { resolveRepositoryContext, type CloudRuns, type RepositoryContext } from './cloud-runs.ts';
-import { createCloudTie } from './cloud-tie.ts';
 import { holdRecord, type HeldRecord } from './held-record.ts';
 import { validateCanonicalCloudGitRemoteUrl } from './publish-api.ts';
 import { describePublishFailure } from './publish-failure.ts';

@@ -1,6 +1,7 @@
-import type { CloudInitializationRecord, EndedAttemptState } from '#local-api/git/cloud/publish-journal.ts';
+import { createCloudTie } from '#local-api/git/cloud/cloud-tie.ts';
+import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
 import { archiveAttempt, createPushAttempt } from '#local-api/git/cloud/push-attempts.ts';
-import { createCloudTie } from './cloud-tie.ts';
+import type { EndedAttemptState } from '#shared/cloud/cloud-publishing.ts';
 import type { StartRequest } from './publish-requests.ts';
 
 const MAX_EARLIER_ATTEMPTS = 20;

@@ -8,11 +8,10 @@ import {
   type CloudStartRequest,
 } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError, type CloudPublishErrorCode } from '#shared/cloud/publish-error.ts';
-import { usableText } from '#shared/fields.ts';
+import { usableText, UUID } from '#shared/fields.ts';
 
 /** What pages ask for, checked. The folder has been authorised before. */
 
-const UUID_V4_PATTERN = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
 export const PROJECT_ID_PATTERN = /^[a-z\d][\w-]{0,199}$/i;
 /** Git would take these for an option, an expression or another kind of name. */
 // eslint-disable-next-line no-control-regex -- git refuses them in names
@@ -74,7 +73,7 @@ export function normalizeConnectRequest(request: Unchecked<CloudConnectRequest>)
 
 export function normalizeOperationId(value: unknown, message: string): string {
   const id = usableText(value)?.toLowerCase() ?? '';
-  if (UUID_V4_PATTERN.test(id)) return id;
+  if (UUID.test(id)) return id;
   throw createPublishError('IDENTITY_MISMATCH', message);
 }
 

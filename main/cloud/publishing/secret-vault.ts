@@ -5,7 +5,7 @@ import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import type { SecretBox } from '#runtime/port.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, parseFields, UUID } from '#shared/fields.ts';
 import { isSealedText, openSealedText, sealText } from '../sealed-text.ts';
 
 /**
@@ -24,12 +24,11 @@ export interface CloudPublishSecretVault {
 }
 
 const VERSION = 1;
-const UUID_V4 = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
 
 export function createCloudPublishSecretVault(folder: string, secrets: SecretBox): CloudPublishSecretVault {
   const fileOf = (reference: string) => {
     const name = reference.toLowerCase();
-    if (!UUID_V4.test(name)) throw failure('Cloud publish credential reference is invalid.');
+    if (!UUID.test(name)) throw failure('Cloud publish credential reference is invalid.');
     return path.join(folder, `${name}.secret.json`);
   };
 

@@ -6,13 +6,13 @@ import {
   removeOwnCloudRemote,
   type CloudRemoteOperation,
 } from '#local-api/git/cloud/cloud-remote.ts';
+import type { CloudTie } from '#local-api/git/cloud/cloud-tie.ts';
 import { prepareManagedCredential } from '#local-api/git/cloud/managed-credential.ts';
 import { CLOUD_GIT_CREDENTIAL_PREFIX } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishStage } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { codeOf } from '#shared/coded-error.ts';
 import type { RepositoryChanges } from '../../git/repository-changes.ts';
-import type { CloudTie } from './cloud-tie.ts';
 import type { HeldRecord } from './held-record.ts';
 import type { CloudPublishApi } from './publish-api.ts';
 import type { CloudPublishSecretVault } from './secret-vault.ts';
