@@ -1,9 +1,10 @@
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
 import type { AppPreviewLaunch } from '#shared/previews/app-preview-manifest.ts';
 import type { Environment } from '../programs/process-invocation.ts';
 import { createProgramFamily } from '../programs/program-family.ts';
 import { startProgram, type ProgramEnd } from '../programs/start-program.ts';
 import { fillPort } from './app-address.ts';
+import { listenLocally } from './listen-locally.ts';
 
 export type LocalServerLaunch = Extract<AppPreviewLaunch, { kind: 'local-server' }>;
 
@@ -39,10 +40,7 @@ const SAFE_INHERITED_ENVIRONMENT: ReadonlySet<string> = new Set(
 /** Nobody holds it until the server does. */
 export async function allocatePort(): Promise<number> {
   const probe = createServer();
-  await new Promise<void>((resolve, reject) => {
-    probe.once('error', reject).listen(0, '127.0.0.1', resolve);
-  });
-  const { port } = probe.address() as AddressInfo;
+  const port = await listenLocally(probe);
   await new Promise((resolve) => probe.close(resolve));
   return port;
 }

@@ -1,12 +1,12 @@
 import { realpath } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from '../files/file-format-policy.ts';
 import { openFileRange } from '../files/open-file-range.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { openRegularFile } from '../files/regular-file.ts';
+import { listenLocally } from './listen-locally.ts';
 
 export interface StaticFileServer {
   readonly port: number;
@@ -69,11 +69,9 @@ export async function startStaticFileServer(
     return filePath;
   }
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', resolve);
-  });
+  const port = await listenLocally(server);
   return Object.freeze({
-    port: (server.address() as AddressInfo).port,
+    port,
     async close() {
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();

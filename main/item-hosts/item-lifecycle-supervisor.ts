@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import type { ItemExecutionSummary, ItemExecutionTarget } from '#shared/item-hosts/item-execution.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 
@@ -142,8 +142,7 @@ export function createItemLifecycleSupervisor(): ItemLifecycleSupervisor {
       record.resources = null;
       change(record, { observedLifecycle: 'exited', cleanup: 'confirmed' });
     } catch (error) {
-      const { code } = error as { readonly code?: unknown };
-      const errorCode = typeof code === 'string' ? code : 'HOST_CLEANUP_UNCONFIRMED';
+      const errorCode = codeOf(error) ?? 'HOST_CLEANUP_UNCONFIRMED';
       change(record, { cleanup: 'unconfirmed', errorCode });
     }
   }

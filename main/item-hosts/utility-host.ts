@@ -9,6 +9,7 @@ import {
   type HostOrder,
 } from '#shared/item-hosts/host-messages.ts';
 import { createHostRpc, type HostRpcOptions } from '#shared/item-hosts/host-rpc.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { createNativeProcessOwner } from './native-process-owner.ts';
 import type { HostIdentity, ItemHostBudget } from './resource-budget.ts';
 
@@ -191,17 +192,9 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     clearInterval(watchdog);
     order({ type: 'terminate', generation });
     const force = setTimeout(forceExit, MERCY_MS);
-    const late = Promise.withResolvers<never>();
-    const deadline = setTimeout(() => {
-      const message = 'Execution process exit is not confirmed; its resource lease is retained.';
-      late.reject(codedError('HOST_CLOSE_UNCONFIRMED', message));
-    }, policy.closeTimeoutMs);
-    try {
-      await Promise.race([gone.promise, late.promise]);
-    } finally {
-      clearTimeout(force);
-      clearTimeout(deadline);
-    }
+    const message = 'Execution process exit is not confirmed; its resource lease is retained.';
+    const code = 'HOST_CLOSE_UNCONFIRMED';
+    await waitAtMost(gone.promise, policy.closeTimeoutMs, message, code).finally(() => clearTimeout(force));
   }
 
   /** Why the host takes no more work; null while it does. */

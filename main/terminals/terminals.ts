@@ -1,11 +1,11 @@
 import path from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { DesktopRuntime, Page, RequestEvent } from '#runtime/port.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { itemExecutionBridge } from '#shared/item-hosts/item-execution-bridge.ts';
 import { terminalBridge } from '#shared/terminals/terminal-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalCreateRequest, TerminalSession } from '#shared/terminals/terminal-records.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { InstalledAgents } from '../agents/installed/installed-agents.ts';
 import type { Files } from '../files/files.ts';
 import type { ItemHosts } from '../item-hosts/item-hosts.ts';
@@ -77,12 +77,10 @@ export function startTerminals(setup: TerminalsSetup): void {
 
   /** What is done in the terminal can be shown in the documents only when their texts are known before. */
   async function followChanges(page: Page, rootPath: string): Promise<void> {
-    const timer = new AbortController();
     const followed = setup.files.editReview.follow(page, rootPath).catch((error: unknown) => {
       console.warn('Unable to initialize edit review baseline:', error);
     });
-    const patience = delay(LONGEST_WAIT_FOR_TEXTS_MS, undefined, timer).catch(() => {});
-    await Promise.race([followed, patience]).finally(() => timer.abort());
+    await waitAtMost(followed, LONGEST_WAIT_FOR_TEXTS_MS, 'The texts take long to read.').catch(() => {});
   }
 
   async function findAgent(launcherId: string | null = null): Promise<TerminalAgentLaunch | null> {

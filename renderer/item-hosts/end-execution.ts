@@ -6,6 +6,7 @@ import type {
   ItemExecutionSummary,
 } from '#shared/item-hosts/item-execution.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 
 const ANSWER_MS = 5_000;
 const UNCONFIRMED =
@@ -26,14 +27,9 @@ export async function endItemExecution(
   desktop: Pick<MembersOf<typeof itemExecutionBridge>, 'terminateItemExecution'>,
   request: Omit<ItemExecutionRequest, 'operationId'>,
 ): Promise<ItemCloseResult> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error(UNCONFIRMED)), ANSWER_MS);
-  // Asked again, it is the same wish.
-  const asked = desktop.terminateItemExecution({
-    ...request,
-    operationId: `terminate-${request.creationId}`,
-  });
-  const receipt = await Promise.race([asked, late.promise]).finally(() => clearTimeout(timer));
+  const operationId = `terminate-${request.creationId}`; // asked again, it is the same wish
+  const asked = desktop.terminateItemExecution({ ...request, operationId });
+  const receipt = await waitAtMost(asked, ANSWER_MS, UNCONFIRMED);
   const { itemId, creationId, desiredLifecycle, cleanup } = receipt;
   if (desiredLifecycle !== 'terminated' || itemId !== request.itemId || creationId !== request.creationId) {
     throw new Error('The termination receipt does not match this execution.');

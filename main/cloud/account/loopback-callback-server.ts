@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
+import { listenLocally } from '#local-api/app-servers/listen-locally.ts';
 import { describeError } from '#shared/describe-error.ts';
 
 /** Waits on this computer for the browser to come back from a sign-in. */
@@ -58,11 +58,9 @@ export async function startLoopbackCallbackServer({
       },
     );
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen({ host: '127.0.0.1', port: 0, exclusive: true }, resolve);
-  });
+  const port = await listenLocally(server);
   server.unref();
-  const redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}${CALLBACK_PATH}`;
+  const redirectUri = `http://127.0.0.1:${port}${CALLBACK_PATH}`;
 
   return Object.freeze({
     redirectUri,

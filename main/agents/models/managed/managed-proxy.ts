@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { CloudAuthService } from '../../../cloud/account/cloud-auth-service.ts';
+import { listenLocally } from '#local-api/app-servers/listen-locally.ts';
 import { parseFields } from '#shared/fields.ts';
 
 /** Who may talk with the models of the account, until the signal ends it. */
@@ -94,11 +94,9 @@ export async function startManagedProxy(options: ManagedProxyOptions): Promise<M
       refuse(response, error instanceof Refusal ? error.code : 'ai_connection_interrupted', requestId);
     });
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen({ host: '127.0.0.1', port: 0, exclusive: true }, resolve);
-  });
+  const port = await listenLocally(server);
   server.unref();
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  const baseUrl = `http://127.0.0.1:${port}/v1`;
 
   return Object.freeze({
     baseUrl,
