@@ -28,7 +28,7 @@ test('answers only the main frame of a page that shows the application', async (
   expect(heard).toEqual(['today']);
   expect(logger.warn).toHaveBeenCalledExactlyOnceWith(
     'Blocked untrusted IPC event on notes:changed:',
-    expect.objectContaining({ name: 'TrustedIpcError' }),
+    new Error('IPC is allowed only from the application main frame.'),
   );
 });
 

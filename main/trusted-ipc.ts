@@ -6,10 +6,6 @@ import type { Off, RequestEvent, RequestRegistrar, Wire } from '#runtime/port.ts
  */
 export type TrustedIpcMain = RequestRegistrar;
 
-class TrustedIpcError extends Error {
-  override name = 'TrustedIpcError';
-}
-
 export function createTrustedIpcMain(
   requests: RequestRegistrar,
   applicationUrl: string,
@@ -53,10 +49,10 @@ function assertChannel(channel: string): void {
 
 function assertTrustedIpcEvent({ page, frame }: RequestEvent, applicationUrl: string): void {
   if (frame !== page.mainFrame) {
-    throw new TrustedIpcError('IPC is allowed only from the application main frame.');
+    throw new Error('IPC is allowed only from the application main frame.');
   }
   if (!isTrustedApplicationFrameUrl(frame.address, applicationUrl)) {
-    throw new TrustedIpcError('IPC sender URL is not the trusted application URL.');
+    throw new Error('IPC sender URL is not the trusted application URL.');
   }
 }
 

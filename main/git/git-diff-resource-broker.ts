@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import type { GitReadFileDiff, GitReadSelectionDiff } from '#local-api/git/diff/file-diff.ts';
 import type { GitReadRevision } from '#local-api/git/diff/revision-side.ts';
-import type { GitSelectedFileDiff, GitSelectionDiff } from '#shared/git/git-bridge.ts';
-import type { GitResourceChunk, GitRevisionSide } from '#shared/git/git-revision.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
-import type { GitResourceRange } from '#shared/git/git-revision.ts';
+import { codedError } from '#shared/coded-error.ts';
+import type { GitSelectedFileDiff, GitSelectionDiff } from '#shared/git/git-bridge.ts';
+import type { GitResourceChunk, GitResourceRange, GitRevisionSide } from '#shared/git/git-revision.ts';
 
 const MIB = 1024 * 1024;
 
@@ -41,16 +41,6 @@ export interface GitDiffResourceBroker {
   /** What another page holds stays. */
   revokeSession(audience: { readonly pageId: number; readonly sessionId: unknown }): void;
   revokeOwner(pageId: number): void;
-}
-
-class GitDiffResourceError extends Error {
-  override name = 'GitDiffResourceError';
-  readonly code: string;
-
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export function createGitDiffResourceBroker(limits = GIT_DIFF_RESOURCE_BROKER_LIMITS): GitDiffResourceBroker {
@@ -110,58 +100,40 @@ export function createGitDiffResourceBroker(limits = GIT_DIFF_RESOURCE_BROKER_LI
     const sum = (list: Iterable<Resource>) =>
       Iterator.from(list).reduce((total, { bytes }) => total + bytes.length, size);
     if (ofSession.length >= limits.maxHandlesPerSession) {
-      throw new GitDiffResourceError(
-        'too-many-handles',
-        'Too many revision resources are open for this diff.',
-      );
+      throw codedError('too-many-handles', 'Too many revision resources are open for this diff.');
     }
     const sessions = new Set([...ofPage.map((resource) => resource.sessionId), sessionId]);
     if (sessions.size > limits.maxSessionsPerOwner) {
-      throw new GitDiffResourceError(
-        'too-many-sessions',
-        'Too many rich diff sessions are open for this window.',
-      );
+      throw codedError('too-many-sessions', 'Too many rich diff sessions are open for this window.');
     }
     if (sum(ofSession) > limits.maxBytesPerSession) {
-      throw new GitDiffResourceError(
-        'session-byte-limit',
-        'Rich diff session exceeds its cumulative byte budget.',
-      );
+      throw codedError('session-byte-limit', 'Rich diff session exceeds its cumulative byte budget.');
     }
     if (sum(ofPage) > limits.maxBytesPerOwner) {
-      throw new GitDiffResourceError(
-        'owner-byte-limit',
-        'Rich diff window exceeds its cumulative byte budget.',
-      );
+      throw codedError('owner-byte-limit', 'Rich diff window exceeds its cumulative byte budget.');
     }
     if (sum(resources.values()) > limits.maxTotalBytes) {
-      throw new GitDiffResourceError('global-byte-limit', 'Rich diff broker exceeds its global byte budget.');
+      throw codedError('global-byte-limit', 'Rich diff broker exceeds its global byte budget.');
     }
   }
 
   function read(pageId: number, range: Unchecked<GitResourceRange>): GitResourceChunk {
     const resource = resources.get(String(range.handle));
     if (!resource) {
-      throw new GitDiffResourceError('revoked', 'Revision resource is unknown, expired, or revoked.');
+      throw codedError('revoked', 'Revision resource is unknown, expired, or revoked.');
     }
     const { bytes, selectionIdentity, revisionIdentity } = resource;
     if (resource.pageId !== pageId || resource.sessionId !== range.sessionId) {
-      throw new GitDiffResourceError(
-        'audience-mismatch',
-        'Revision resource belongs to another renderer or session.',
-      );
+      throw codedError('audience-mismatch', 'Revision resource belongs to another renderer or session.');
     }
     if (selectionIdentity !== range.selectionIdentity || revisionIdentity !== range.revisionIdentity) {
-      throw new GitDiffResourceError(
-        'identity-mismatch',
-        'Revision resource identity no longer matches the selection.',
-      );
+      throw codedError('identity-mismatch', 'Revision resource identity no longer matches the selection.');
     }
     const offset = requireWhole('offset', range.offset, 0, bytes.length - 1);
     const length = requireWhole('length', range.length, 1, limits.maxReadChunkBytes);
     const part = Uint8Array.from(bytes.subarray(offset, offset + length));
     if (part.length > resource.bytesLeft) {
-      throw new GitDiffResourceError('read-budget-exhausted', 'Revision resource byte budget is exhausted.');
+      throw codedError('read-budget-exhausted', 'Revision resource byte budget is exhausted.');
     }
     resource.bytesLeft -= part.length;
     const size = bytes.length;
@@ -186,5 +158,5 @@ export function createGitDiffResourceBroker(limits = GIT_DIFF_RESOURCE_BROKER_LI
 function requireWhole(name: string, value: unknown, least: number, most: number): number {
   if (Number.isInteger(value) && (value as number) >= least && (value as number) <= most)
     return value as number;
-  throw new GitDiffResourceError('invalid-range', `Revision resource ${name} is outside the allowed range.`);
+  throw codedError('invalid-range', `Revision resource ${name} is outside the allowed range.`);
 }

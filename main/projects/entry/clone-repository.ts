@@ -6,9 +6,10 @@ import { removeAbandoned } from '#local-api/files/remove-abandoned.ts';
 import { renameWithoutReplacing } from '#local-api/files/rename-without-replacing.ts';
 import { cloneGitRepository } from '#local-api/git/git-command.ts';
 import { GitFailure } from '#local-api/git/git-failure.ts';
+import { codedError, type CodedError } from '#shared/coded-error.ts';
 import { REPOSITORY_PROVIDERS } from '#shared/projects/project-repository-address.ts';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
-import { explainTakenName, ProjectEntryError, type GitRepository } from './project-entry-rules.ts';
+import { explainTakenName, type GitRepository } from './project-entry-rules.ts';
 
 const REFUSED_LOGIN =
   /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
@@ -49,23 +50,23 @@ function explainCloneFailure(
   error: unknown,
   { name, provider }: GitRepository,
   t: NativeTranslator,
-): ProjectEntryError {
+): CodedError {
   const failure = error as NodeJS.ErrnoException;
   if (failure.code === 'EEXIST') return explainTakenName(name, t);
   if (failure.name === 'AbortError') {
-    return new ProjectEntryError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
+    return codedError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
   }
   // A clone that was ended for taking too long has reported nothing but progress.
   const report = error instanceof GitFailure && !error.killed ? error.stderr : '';
   const { label } = REPOSITORY_PROVIDERS[provider];
   if (REFUSED_LOGIN.test(report)) {
     const text = t('native.projectEntry.loginRefused', { provider: label });
-    return new ProjectEntryError('CLONE_AUTHENTICATION_FAILED', text);
+    return codedError('CLONE_AUTHENTICATION_FAILED', text);
   }
   if (UNREACHABLE.test(report)) {
-    return new ProjectEntryError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
+    return codedError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
   }
-  return new ProjectEntryError('CLONE_FAILED', findReason(report) || failure.message);
+  return codedError('CLONE_FAILED', findReason(report) || failure.message);
 }
 
 /** The first thing that went wrong, which has brought about the others. */

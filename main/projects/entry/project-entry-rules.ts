@@ -1,4 +1,5 @@
 import { isNameTooLong, isPortableName } from '#local-api/project-templates/portable-name.ts';
+import { codedError, type CodedError } from '#shared/coded-error.ts';
 import { PROJECT_NAME_MAX_LENGTH } from '#shared/projects/project-entry-records.ts';
 import {
   parseRepositoryAddress,
@@ -6,27 +7,6 @@ import {
   type RepositoryProvider,
 } from '#shared/projects/project-repository-address.ts';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
-
-/** Something that the user can put right. */
-export class ProjectEntryError extends Error {
-  override name = 'ProjectEntryError';
-  readonly code: ProjectEntryErrorCode;
-
-  constructor(code: ProjectEntryErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
-
-type ProjectEntryErrorCode =
-  | 'INVALID_PROJECT_NAME'
-  | 'INVALID_REPOSITORY_PROVIDER'
-  | 'INVALID_REPOSITORY_URL'
-  | 'INVALID_PARENT_DIRECTORY'
-  | 'PROJECT_ALREADY_EXISTS'
-  | 'CLONE_CANCELLED'
-  | 'CLONE_AUTHENTICATION_FAILED'
-  | 'CLONE_FAILED';
 
 export interface GitRepository {
   /** As the user typed it, without the blanks around it. */
@@ -38,7 +18,7 @@ export interface GitRepository {
 /** The name without the blanks around it. It must be possible on every platform, as projects move between them. */
 export function requireProjectName(value: unknown, t: NativeTranslator): string {
   const name = typeof value === 'string' ? value.trim() : '';
-  const refuse = (message: string) => new ProjectEntryError('INVALID_PROJECT_NAME', message);
+  const refuse = (message: string) => codedError('INVALID_PROJECT_NAME', message);
   if (!name) throw refuse(t('native.projectEntry.nameMissing'));
   if (name.length > PROJECT_NAME_MAX_LENGTH || isNameTooLong(name)) {
     throw refuse(t('native.projectEntry.nameTooLong', { limit: PROJECT_NAME_MAX_LENGTH }));
@@ -51,12 +31,9 @@ export function requireProjectName(value: unknown, t: NativeTranslator): string 
 /** A repository on one of the services we know, or on the expected one. The page has checked the address already. */
 export function requireGitRepository(value: unknown, t: NativeTranslator, expected?: unknown): GitRepository {
   if (expected !== undefined && !isProvider(expected)) {
-    throw new ProjectEntryError(
-      'INVALID_REPOSITORY_PROVIDER',
-      'Choose GitHub or GitLab as the repository source.',
-    );
+    throw codedError('INVALID_REPOSITORY_PROVIDER', 'Choose GitHub or GitLab as the repository source.');
   }
-  const refuse = (message: string) => new ProjectEntryError('INVALID_REPOSITORY_URL', message);
+  const refuse = (message: string) => codedError('INVALID_REPOSITORY_URL', message);
   const target = describeRepository(expected);
   const url = typeof value === 'string' ? value.trim() : '';
   if (!url) throw refuse(`Enter a ${target} URL.`);
@@ -75,8 +52,8 @@ export function requireGitRepository(value: unknown, t: NativeTranslator, expect
   return { url, provider, name: requireProjectName(name, t) };
 }
 
-export function explainTakenName(name: string, t: NativeTranslator): ProjectEntryError {
-  return new ProjectEntryError('PROJECT_ALREADY_EXISTS', t('native.projectEntry.nameTaken', { name }));
+export function explainTakenName(name: string, t: NativeTranslator): CodedError {
+  return codedError('PROJECT_ALREADY_EXISTS', t('native.projectEntry.nameTaken', { name }));
 }
 
 function isProvider(value: unknown): value is RepositoryProvider {

@@ -2,6 +2,7 @@ import { mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { usableText } from '#shared/fields.ts';
 import type {
@@ -19,12 +20,7 @@ import type { DesktopLocaleService } from '../../localization/desktop-locale-ser
 import type { ApplicationWindows } from '../../windows/application-windows.ts';
 import type { WorkspaceNavigation } from '../navigation/workspace-navigation.ts';
 import { cloneRepository } from './clone-repository.ts';
-import {
-  explainTakenName,
-  ProjectEntryError,
-  requireGitRepository,
-  requireProjectName,
-} from './project-entry-rules.ts';
+import { explainTakenName, requireGitRepository, requireProjectName } from './project-entry-rules.ts';
 import type { ProjectInitializationRequest, ProjectInitializationService } from './project-initialization.ts';
 import { createProjectLocationGrantStore } from './project-location-grants.ts';
 
@@ -191,5 +187,5 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
 async function requireDirectory(folderPath: string): Promise<string> {
   const canonical = await realpath(folderPath);
   if ((await stat(canonical)).isDirectory()) return canonical;
-  throw new ProjectEntryError('INVALID_PARENT_DIRECTORY', 'Choose a folder for the project.');
+  throw codedError('INVALID_PARENT_DIRECTORY', 'Choose a folder for the project.');
 }
