@@ -1,3 +1,4 @@
+import { codedError } from '../coded-error.ts';
 import { isFields, usableText, type Fields } from '../fields.ts';
 
 /*
@@ -32,18 +33,6 @@ export type AppPreviewLaunch =
 
 type WorkspacePermission = 'read' | 'write';
 
-type ManifestErrorCode = 'manifest-json-invalid' | 'manifest-version-unsupported' | 'manifest-invalid';
-
-class AppPreviewManifestError extends Error {
-  override readonly name = 'AppPreviewManifestError';
-  readonly code: ManifestErrorCode;
-
-  constructor(message: string, code: ManifestErrorCode = 'manifest-invalid') {
-    super(message);
-    this.code = code;
-  }
-}
-
 const LAUNCH_FIELDS = {
   'local-server': ['kind', 'command', 'cwd', 'env', 'url', 'health'],
   'static-file': ['kind', 'path'],
@@ -61,7 +50,7 @@ export function parseAppPreviewManifest(content: string, options?: ManifestOptio
     value = JSON.parse(content);
   } catch (error) {
     const detail = (error as SyntaxError).message;
-    throw new AppPreviewManifestError(`App manifest is not valid JSON. ${detail}`, 'manifest-json-invalid');
+    throw codedError('manifest-json-invalid', `App manifest is not valid JSON. ${detail}`);
   }
   return normalizeAppPreviewManifest(value, options);
 }
@@ -74,8 +63,7 @@ export function normalizeAppPreviewManifest(
   refuseOtherFields(manifest, ['id', 'name', 'type', 'version', 'launch', 'permissions'], 'App manifest');
   if (manifest['type'] !== 'marrovek.app') refuse('App manifest type must be "marrovek.app".');
   if (Number(manifest['version']) !== 1) {
-    const message = 'Unsupported MarroVek App manifest version.';
-    throw new AppPreviewManifestError(message, 'manifest-version-unsupported');
+    throw codedError('manifest-version-unsupported', 'Unsupported MarroVek App manifest version.');
   }
   const { launch = null, permissions = {} } = manifest;
   return {
@@ -208,7 +196,7 @@ function requireFields(value: unknown, label: string): Fields {
 }
 
 function refuse(message: string): never {
-  throw new AppPreviewManifestError(message);
+  throw codedError('manifest-invalid', message);
 }
 
 function isText(value: unknown): value is string {

@@ -1,8 +1,4 @@
-import {
-  DATABASE_BUDGET,
-  databaseError,
-  type DatabaseFormat,
-} from '#shared/previews/databases/database-contract.ts';
+import { DATABASE_BUDGET, databaseError } from '#shared/previews/databases/database-contract.ts';
 import type {
   DatabaseCell,
   DatabaseColumn,
@@ -11,9 +7,11 @@ import type {
   DatabaseSelection,
 } from '#shared/previews/databases/database-records.ts';
 
+export type DatabaseEngine = 'sqlite' | 'duckdb';
+
 /** An open file, in the terms of none of the engines. It reads one object at a time, from the first row on. */
 export interface DatabaseAdapter {
-  readonly engine: DatabaseFormat['engine'];
+  readonly engine: DatabaseEngine;
   /** Of the engine. */
   readonly version: string;
   /** By their place in the list. */
@@ -28,6 +26,11 @@ export interface DatabaseRows {
   /** A cell for each visible column. */
   readonly rows: readonly (readonly DatabaseCell[])[];
   readonly hasMore: boolean;
+}
+
+/** The only way in which a name from a database gets into a statement. */
+export function quoteIdentifier(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
 }
 
 /** Those that one page shows, from the offset on. */

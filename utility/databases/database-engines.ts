@@ -1,16 +1,13 @@
-import type { DatabaseFormat } from '#shared/previews/databases/database-contract.ts';
 import type { DatabaseHostInfo } from '#shared/previews/databases/database-records.ts';
-import type { DatabaseAdapter } from './database-adapter.ts';
+import type { DatabaseAdapter, DatabaseEngine } from './database-adapter.ts';
 import { openDuckdb } from './duckdb-adapter.ts';
 import { openSqlite } from './sqlite-adapter.ts';
 
 /** What the page learns of an engine, and how the engine opens a file. */
-interface DatabaseEngine extends Pick<
+interface EngineAdapter extends Pick<
   DatabaseHostInfo,
   'adapterVersion' | 'binding' | 'capabilities' | 'consistency' | 'dataModel'
 > {
-  readonly engine: DatabaseFormat['engine'];
-  readonly inputKind: 'single-file';
   open(source: { readonly filename: string }): Promise<DatabaseAdapter>;
 }
 
@@ -24,20 +21,13 @@ const capabilities = Object.freeze({
 });
 const common = {
   adapterVersion: 1,
-  inputKind: 'single-file',
   dataModel: 'relational',
   consistency: 'read-transaction',
   capabilities,
 } as const;
 
 /** By what the first bytes of a file tell. Another engine needs an adapter and its entry here, and nothing else. */
-export const DATABASE_ENGINE_ADAPTERS: Readonly<Record<DatabaseFormat['engine'], DatabaseEngine>> =
-  Object.freeze({
-    sqlite: Object.freeze({ ...common, engine: 'sqlite', binding: 'node:sqlite', open: openSqlite }),
-    duckdb: Object.freeze({
-      ...common,
-      engine: 'duckdb',
-      binding: '@duckdb/node-api 1.5.5-r.5',
-      open: openDuckdb,
-    }),
-  });
+export const DATABASE_ENGINE_ADAPTERS: Readonly<Record<DatabaseEngine, EngineAdapter>> = Object.freeze({
+  sqlite: { ...common, binding: 'node:sqlite', open: openSqlite },
+  duckdb: { ...common, binding: '@duckdb/node-api 1.5.5-r.5', open: openDuckdb },
+});

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import {
-  boundedInteger,
   DATABASE_BUDGET,
   DATABASE_PREVIEW_VERSION,
   databaseError,
@@ -116,8 +115,7 @@ export function createDatabaseHost(exit: () => void): DatabaseHost {
 
   function findStart({ objectId, columnOffset }: DatabaseHostMessage): PageStart {
     const objectName = objects.find(({ id }) => id === String(objectId))?.name ?? null;
-    const offset = boundedInteger(columnOffset, DATABASE_BUDGET.maxColumns);
-    return { objectName, columnOffset: offset, rowOffset: 0 };
+    return { objectName, columnOffset: readColumnOffset(columnOffset), rowOffset: 0 };
   }
 
   async function reopen(): Promise<void> {
@@ -147,9 +145,15 @@ function describe({ adapter, snapshotEpoch }: OpenDatabase): DatabaseHostInfo {
   };
 }
 
+function readColumnOffset(value: unknown = 0): number {
+  const offset = Number.isSafeInteger(value) ? (value as number) : -1;
+  if (offset < 0 || offset > DATABASE_BUDGET.maxColumns) throw databaseError('invalid-request');
+  return offset;
+}
+
 async function openDatabase(rootPath: unknown, path: unknown): Promise<OpenDatabase> {
   const source = await inspectDatabaseSource(rootPath, path);
-  const { open } = DATABASE_ENGINE_ADAPTERS[source.format.engine];
+  const { open } = DATABASE_ENGINE_ADAPTERS[source.engine];
   const adapter = await explainFailure(source, () => open(source));
   try {
     await assertUnchanged(source);

@@ -5,13 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { normalizeRelativePath } from '#local-api/files/path-policy.ts';
 import { openRegularFile } from '#local-api/files/regular-file.ts';
-import {
-  DATABASE_BUDGET,
-  DATABASE_HEADER_BYTES,
-  databaseError,
-  detectDatabase,
-  type DatabaseFormat,
-} from '#shared/previews/databases/database-contract.ts';
+import { DATABASE_BUDGET, databaseError } from '#shared/previews/databases/database-contract.ts';
+import type { DatabaseEngine } from './database-adapter.ts';
 
 /** The file of a session, as it was when the session began. */
 export interface DatabaseSource {
@@ -20,11 +15,17 @@ export interface DatabaseSource {
   readonly filename: string;
   /** Any change of the file gives another one. */
   readonly stamp: string;
-  readonly format: DatabaseFormat;
-  readonly size: bigint;
+  readonly engine: DatabaseEngine;
 }
 
 const MAX_PATH_LENGTH = 4096;
+/** Names and endings say nothing: ".db" may be either. */
+const SIGNATURES: readonly (readonly [engine: DatabaseEngine, signature: string, at: number])[] = [
+  ['sqlite', 'SQLite format 3\0', 0],
+  ['duckdb', 'DUCK', 8],
+];
+/** A file without so many bytes is none of the two. */
+const HEADER_BYTES = 100;
 /** A program that writes keeps its journal no longer than that, unless it writes a lot. */
 const WRITER_MS = 500;
 const LOOK_AGAIN_MS = 10;
@@ -38,11 +39,11 @@ export async function inspectDatabaseSource(
   const filename = await resolveDatabaseFile(rootPath, relativePath);
   const file = await openRegularFile(filename);
   try {
-    const format = detectDatabase(await readStart(file, DATABASE_HEADER_BYTES));
-    await waitForWriter(filename, format);
+    const engine = detectEngine(await readStart(file, HEADER_BYTES));
+    await waitForWriter(filename, engine);
     const status = await file.stat({ bigint: true });
     if (status.size > DATABASE_BUDGET.maxSourceBytes) throw databaseError('budget-exceeded');
-    const source = { rootPath, relativePath, filename, stamp: stampOf(status), format, size: status.size };
+    const source = { rootPath, relativePath, filename, stamp: stampOf(status), engine };
     await verifyDatabaseSource(source);
     return source;
   } finally {
@@ -53,8 +54,8 @@ export async function inspectDatabaseSource(
 /** Fails when the file is another one by now, or when some of its data lies beside it. */
 export async function verifyDatabaseSource(source: DatabaseSource): Promise<void> {
   await assertUnchanged(source);
-  if (await hasPendingData(source.filename, source.format)) {
-    await waitForWriter(source.filename, source.format);
+  if (await hasPendingData(source.filename, source.engine)) {
+    await waitForWriter(source.filename, source.engine);
     await assertUnchanged(source);
   }
 }
@@ -70,6 +71,12 @@ export async function assertUnchanged({
   if (current !== filename || stampOf(await lstat(current, { bigint: true })) !== stamp) {
     throw databaseError('stale-input');
   }
+}
+
+function detectEngine(start: Buffer): DatabaseEngine {
+  const found = SIGNATURES.find(([, signature, at]) => start.indexOf(signature, at, 'latin1') === at);
+  if (!found || start.length < HEADER_BYTES) throw databaseError('unrecognized-format');
+  return found[0];
 }
 
 function isPath(value: unknown): value is string {
@@ -106,21 +113,21 @@ function normalizeDatabasePath(relativePath: string): string {
   }
 }
 
-async function readStart(file: FileHandle, length: number): Promise<Uint8Array> {
+async function readStart(file: FileHandle, length: number): Promise<Buffer> {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
   return buffer.subarray(0, bytesRead);
 }
 
-async function waitForWriter(filename: string, format: DatabaseFormat): Promise<void> {
+async function waitForWriter(filename: string, engine: DatabaseEngine): Promise<void> {
   const end = performance.now() + WRITER_MS;
-  while (await hasPendingData(filename, format)) {
+  while (await hasPendingData(filename, engine)) {
     if (performance.now() > end) throw databaseError('recovery-required');
     await delay(LOOK_AGAIN_MS);
   }
 }
 
 /** Whether the file alone is not the whole database: a program is writing in it, or has died while it did. */
-async function hasPendingData(filename: string, { engine }: DatabaseFormat): Promise<boolean> {
+async function hasPendingData(filename: string, engine: DatabaseEngine): Promise<boolean> {
   if (engine === 'duckdb') return exists(`${filename}.wal`);
   return (await exists(`${filename}-wal`)) || (await holdsJournal(`${filename}-journal`));
 }

@@ -1,10 +1,6 @@
 import { closeSync, openSync } from 'node:fs';
 import type { DuckDBConnection, DuckDBResult, DuckDBValue } from '@duckdb/node-api';
-import {
-  DATABASE_BUDGET,
-  databaseError,
-  quoteIdentifier,
-} from '#shared/previews/databases/database-contract.ts';
+import { DATABASE_BUDGET, databaseError } from '#shared/previews/databases/database-contract.ts';
 import type {
   DatabaseCell,
   DatabaseColumn,
@@ -13,6 +9,7 @@ import type {
 } from '#shared/previews/databases/database-records.ts';
 import {
   describeObject,
+  quoteIdentifier,
   selectVisibleColumns,
   type DatabaseAdapter,
   type DatabaseRows,

@@ -1,10 +1,6 @@
 import { constants, DatabaseSync, type SQLOutputValue, type StatementSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
-import {
-  DATABASE_BUDGET,
-  databaseError,
-  quoteIdentifier,
-} from '#shared/previews/databases/database-contract.ts';
+import { DATABASE_BUDGET, databaseError } from '#shared/previews/databases/database-contract.ts';
 import type {
   DatabaseCell,
   DatabaseColumn,
@@ -14,6 +10,7 @@ import type {
 } from '#shared/previews/databases/database-records.ts';
 import {
   describeObject,
+  quoteIdentifier,
   selectVisibleColumns,
   type DatabaseAdapter,
   type DatabaseRows,

@@ -1,5 +1,6 @@
 import type { Page } from '#runtime/port.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { nameOfAppFile } from '#shared/previews/app-preview-manifest.ts';
 import type { AppPreviewResult } from '#shared/previews/app-preview-result.ts';
 import { loadAppPreviewContext, normalizeAppPath, type AppContext } from './app-context.ts';
 import { createAppSession, type AppSession, type AppSessionSetup } from './app-session.ts';
@@ -168,7 +169,7 @@ function describeStopped(rootPath: string, appPath: string): AppPreviewResult {
   return {
     runtimeId: null,
     appId: `${rootPath}:${appPath}`,
-    name: (appPath.split('/').at(-1) ?? '').replace(/\.marrovekapp$/, ''),
+    name: nameOfAppFile(appPath),
     status: 'stopped',
     path: appPath,
     url: null,

@@ -1,3 +1,4 @@
+import { codedError, type CodedError } from '../../coded-error.ts';
 import { fieldsOf } from '../../fields.ts';
 
 /** Of the messages between window, main process and database host. */
@@ -58,61 +59,9 @@ export interface DatabaseFailure {
   readonly code: DatabaseFailureCode;
 }
 
-export class DatabasePreviewError extends Error {
-  override name = 'DatabasePreviewError';
-  readonly code: DatabaseFailureCode;
-
-  constructor(code: DatabaseFailureCode, message: string = code) {
-    super(message);
-    this.code = code;
-  }
-}
-
-export function databaseError(code: DatabaseFailureCode): DatabasePreviewError {
-  return new DatabasePreviewError(code);
-}
-
-/** What the first bytes of a file tell. */
-export type DatabaseFormat =
-  | { readonly engine: 'sqlite'; readonly journalMode: 'wal' | 'rollback' }
-  | { readonly engine: 'duckdb'; readonly storageVersion: string };
-
-/** As many bytes decide what a file is. */
-export const DATABASE_HEADER_BYTES = 100;
-const SQLITE_SIGNATURE = 'SQLite format 3\0';
-const SQLITE_WRITE_VERSION_AT = 18;
-const SQLITE_READ_VERSION_AT = 19;
-const SQLITE_WAL_VERSION = 2;
-const DUCKDB_SIGNATURE = 'DUCK';
-const DUCKDB_SIGNATURE_AT = 8;
-const DUCKDB_VERSION_AT = 12;
-
-/** Names and endings say nothing: ".db" may be either. */
-export function detectDatabase(bytes: Uint8Array): DatabaseFormat {
-  const isAt = (signature: string, start: number): boolean =>
-    String.fromCharCode(...bytes.subarray(start, start + signature.length)) === signature;
-  if (bytes.length >= DATABASE_HEADER_BYTES && isAt(SQLITE_SIGNATURE, 0)) {
-    const versions = [bytes[SQLITE_WRITE_VERSION_AT], bytes[SQLITE_READ_VERSION_AT]];
-    return { engine: 'sqlite', journalMode: versions.includes(SQLITE_WAL_VERSION) ? 'wal' : 'rollback' };
-  }
-  if (bytes.length >= DUCKDB_VERSION_AT + 8 && isAt(DUCKDB_SIGNATURE, DUCKDB_SIGNATURE_AT)) {
-    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-    return { engine: 'duckdb', storageVersion: String(view.getBigUint64(DUCKDB_VERSION_AT, true)) };
-  }
-  throw databaseError('unrecognized-format');
-}
-
-/** `fallback` for what is not there at all; fails for anything but a whole number from 0 to `max`. */
-export function boundedInteger(value: unknown, max: number, fallback = 0): number {
-  if (value === undefined) return fallback;
-  if (Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= max)
-    return value as number;
-  throw databaseError('invalid-request');
-}
-
-/** The only way in which a name from a database gets into a statement. */
-export function quoteIdentifier(value: string): string {
-  return `"${value.replaceAll('"', '""')}"`;
+/** Its message is the code, too: nothing else is told. */
+export function databaseError(code: DatabaseFailureCode): CodedError {
+  return codedError(code, code);
 }
 
 /** What the engines say, in the order in which it is looked for. */

@@ -17,7 +17,6 @@ export interface DatabaseReadResult {
   /** Of the opening that the page comes from. */
   readonly info: DatabaseInfo;
   readonly page: DatabasePage;
-  readonly objectId: string;
   /** False when the object had to be read from its beginning again. */
   readonly continued: boolean;
 }
@@ -46,7 +45,8 @@ interface Connection {
 const REOPENING: readonly string[] = ['session-expired', 'stale-input'];
 
 /**
- * Without a port or an owner nothing can be opened. The main process lets a file go after a while. The reader lets it sleep then, and opens it again for the next read:
+ * The main process lets a file go after a while. The reader lets it sleep then, and opens it again for the next read.
+ * Without a port or an owner nothing can be opened.
  *
  *     asleep ──read──> connected ──time is up, failure──> asleep ──close──> closed
  */
@@ -166,7 +166,7 @@ export function createDatabasePreviewReader(
       assertCurrent(connection);
       connection.epoch = page.snapshotEpoch;
       sleepAt(connection, page.expiresAt);
-      return { info, page, objectId: object.id, continued };
+      return { info, page, continued };
     } catch (error) {
       await sleep();
       assertActive();
