@@ -20,9 +20,9 @@ import {
   workbenchSplitDefinition,
 } from '#ui/core/split-tree/split-drop-geometry.ts';
 import { useInteractionFinish } from '#ui/kit/hooks/use-interaction-finish.ts';
+import { usePassingState } from '#ui/kit/hooks/use-passing-state.ts';
 import { createDocumentNode } from '../document-node.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
-import { useFailureNotice } from './use-failure-notice.ts';
 
 const FILE_DROP_SESSION_SCOPE = 'explorer-file-drop';
 
@@ -35,7 +35,7 @@ export function useEditorPaneFileDrop(
 ): EditorPaneFileDrop & { readonly begin: () => void } {
   const { direction: textDirection } = useLocalization();
   const [dropIntent, setDropIntent] = useState<EditorPaneFileDrop['dropIntent']>(null);
-  const [dropFailed, setDropFailed] = useFailureNotice();
+  const [dropFailed, setDropFailed] = usePassingState(false);
   const release = useRef<(() => void) | null>(null);
   const isNativeFile = native !== null && isOneFile(native.entries);
 

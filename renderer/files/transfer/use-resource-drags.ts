@@ -3,13 +3,13 @@ import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceProps } from '#ui/explorer/workspace/data-workspace-props.ts';
 import type { EditorPaneFileDrop } from '#ui/editor-area/panes/editor-pane.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
+import { usePassingState } from '#ui/kit/hooks/use-passing-state.ts';
 import { resolveWorkspaceResource } from '../workbench-data-port.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
 import { useResourceDragPreview } from './resource-drag-state.ts';
 import { useEditorPaneFileDrop } from './use-editor-pane-file-drop.ts';
 import { heldFiles } from './held-files.ts';
 import { identifyNode, useExplorerNativeDragExport } from './use-explorer-native-drag-export.ts';
-import { useFailureNotice } from './use-failure-notice.ts';
 
 interface ResourceDrags {
   readonly explorer: Pick<
@@ -26,7 +26,7 @@ export function useResourceDrags(
   openDocumentAtPaneEdge: EditorWorkbench['openDocumentAtPaneEdge'],
 ): ResourceDrags {
   const native = useResourceDragPreview();
-  const [exportFailed, setExportFailed] = useFailureNotice();
+  const [exportFailed, setExportFailed] = usePassingState(false);
   const fileDrop = useEditorPaneFileDrop(
     desktop,
     native,

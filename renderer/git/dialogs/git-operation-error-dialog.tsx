@@ -1,7 +1,8 @@
 import { TriangleAlert } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { useCopying } from '#ui/kit/hooks/use-copying.ts';
 import {
   DesktopDialog,
   DesktopDialogHeader,
@@ -17,25 +18,13 @@ interface GitOperationErrorDialogProps {
   readonly onPull?: () => void;
 }
 
-const COPIED_MS = 1400;
 const ENDS_WITH_PULL: readonly string[] = ['push-rejected', 'commit-push-rejected', 'commit-push-needs-pull'];
 
 /** All that is known of a failure, for somebody who can help. */
 export function GitOperationErrorDialog({ error, onClose, onPull }: GitOperationErrorDialogProps): ReactNode {
   const { t } = useLocalization();
-  const [isCopied, setIsCopied] = useState(false);
+  const { isCopied, copy } = useCopying();
   const message = describeGitFailure(error, t);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-  const copy = (): void => {
-    navigator.clipboard.writeText(buildGitErrorPrompt(error, message, t)).then(
-      () => setIsCopied(true),
-      () => {}, // the text stands there all the same
-    );
-  };
   return (
     <DesktopDialog onClose={onClose}>
       <DesktopDialogSurface role="alertdialog" ariaLabel={t('source-control.dialog.error.title')}>
@@ -56,7 +45,10 @@ export function GitOperationErrorDialog({ error, onClose, onPull }: GitOperation
           )}
         </div>
         <footer className="desktop-dialog-footer">
-          <Button title={t('source-control.dialog.error.detail')} onClick={copy}>
+          <Button
+            title={t('source-control.dialog.error.detail')}
+            onClick={() => copy(buildGitErrorPrompt(error, message, t))}
+          >
             {t(isCopied ? 'common.action.copied' : 'source-control.dialog.error.copyPrompt')}
           </Button>
           {onPull && ENDS_WITH_PULL.includes(error.code) ? (

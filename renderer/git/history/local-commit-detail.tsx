@@ -1,10 +1,11 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitCommitDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
+import { useCopying } from '#ui/kit/hooks/use-copying.ts';
 import { FileDiffView } from '../diff/file-diff-view.tsx';
 import { LineCounts } from '../diff/line-counts.tsx';
 import { GitLoadingState } from '../views/operation-button.tsx';
@@ -90,31 +91,13 @@ function describeChange(change: GitHistoryCommit['changes'][number]): GitFileDif
   };
 }
 
-const COPIED_MS = 1500;
-
 function CommitId({ id }: { readonly id: string }): ReactNode {
   const { t } = useLocalization();
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
+  const { isCopied, copy } = useCopying();
   const label = t(isCopied ? 'source-control.commit.idCopied' : 'source-control.commit.copyId');
   const Icon = isCopied ? Check : Copy;
   return (
-    <Button
-      tone="quiet"
-      isCompact
-      className="git-commit-id"
-      title={label}
-      onClick={() => {
-        navigator.clipboard.writeText(id).then(
-          () => setIsCopied(true),
-          () => setIsCopied(false),
-        );
-      }}
-    >
+    <Button tone="quiet" isCompact className="git-commit-id" title={label} onClick={() => copy(id)}>
       <code dir="ltr">{id.slice(0, 7)}</code>
       <Icon size={13} strokeWidth={1.75} aria-hidden />
     </Button>

@@ -1,9 +1,8 @@
 import { Check, Copy } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useCopying } from '../hooks/use-copying.ts';
 import { IconButton } from './button.tsx';
-
-const COPIED_MS = 1500;
 
 interface CopyButtonProps {
   readonly label: string;
@@ -12,19 +11,13 @@ interface CopyButtonProps {
 
 export function CopyButton({ label, text }: CopyButtonProps): ReactNode {
   const { t } = useLocalization();
-  const [copied, setCopied] = useState(false);
-
-  async function copy(): Promise<void> {
-    await navigator.clipboard.writeText(text);
-    setCopied(true);
-    setTimeout(() => setCopied(false), COPIED_MS);
-  }
-
+  const { isCopied, copy } = useCopying();
+  const Icon = isCopied ? Check : Copy;
   return (
     <IconButton
-      label={copied ? t('common.action.copied') : label}
-      icon={copied ? <Check size={13} strokeWidth={1.75} /> : <Copy size={13} strokeWidth={1.75} />}
-      onClick={() => void copy().catch(() => {})} // the icon shows that nothing was copied
+      label={isCopied ? t('common.action.copied') : label}
+      icon={<Icon size={13} strokeWidth={1.75} />}
+      onClick={() => copy(text)}
     />
   );
 }
