@@ -10,32 +10,21 @@ import type {
   WorkbenchItemContribution,
   WorkbenchItemPresentation,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
-import { Button } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { relativeHostPath } from '../../files/host-path.ts';
 import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
-import { ApprovalCard } from '../dock/approval-card.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
-import { AgentDegradedTurnCard } from '../dock/degraded-turn-card.tsx';
-import { CloudSignInButton } from '../../cloud/session/cloud-sign-in-button.tsx';
-import { AgentQuestionDock } from '../dock/question-dock.tsx';
-import { failureText, isSilent } from '../failure-text.ts';
 import type { InstalledAgents } from '../installed-agents.ts';
 import { useModelChanges } from '../models/use-model-changes.ts';
 import { useReferenceDrop } from '../references/use-reference-drop.ts';
 import type { AgentSetup } from '../setup/agent-setup.ts';
-import { HindranceCard } from '../setup/hindrance-card.tsx';
-import { detailOfHindrance, hindranceOf } from '../setup/hindrance.ts';
+import { hindranceOf } from '../setup/hindrance.ts';
 import { ConversationContext } from '../transcript/conversation-context.ts';
 import { Transcript } from '../transcript/transcript.tsx';
-import {
-  createAgentConversation,
-  isForgotten,
-  type AgentConversation,
-  type AgentDesktop,
-} from './agent-conversation.ts';
+import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
+import { ConversationNotices } from './conversation-notices.tsx';
 import './conversation-pane.css';
 import { useReturnedFocus } from './use-returned-focus.ts';
 
@@ -77,7 +66,7 @@ export function ConversationPane({
     }),
   );
   const state = useStoreState(conversation);
-  const { runtimeId, phase, snapshot, failure, waiting } = state;
+  const { runtimeId, phase, snapshot, failure } = state;
   const [focusRequest, setFocusRequest] = useState(0);
   const [isDrawn, setDrawn] = useState(false);
   if (snapshot && presentation.isVisible && !isDrawn) setDrawn(true);
@@ -163,9 +152,6 @@ export function ConversationPane({
     }),
     [desktop, agentName, canAskAgain, conversation, openItem, item.kind, runtimeId, project, onOpenDocument],
   );
-  const isKept = !isForgotten(failure);
-  const approval = snapshot?.display.approvals[0];
-  const question = snapshot?.display.questions[0];
   return (
     <div className="agent-conversation" {...focus} onDragOver={drop.onDragOver} onDrop={drop.onDrop}>
       <h2 className="mv-visually-hidden">
@@ -201,97 +187,19 @@ export function ConversationPane({
         </div>
       )}
       <div className="agent-dock">
-        {hindrance && failure && (
-          <HindranceCard
-            key={hindrance}
-            hindrance={hindrance}
-            agentName={agentName}
-            detail={detailOfHindrance(failure)}
-            agent={installed.getLook()?.results.find((each) => each.runtimeId === runtimeId) ?? null}
-            setup={setup}
-            onRetry={() => void conversation.start()}
-            onOpenTerminal={(agentId) => context.openItem('terminal', agentId)}
-            onOpenModels={onOpenModels}
-            signIn={
-              hasService(desktop, 'cloud-account') && (
-                <CloudSignInButton desktop={desktop} reason={t('agent.hindrance.withoutModel.signIn')} />
-              )
-            }
-          />
-        )}
-        {failure && !hindrance && (
-          <div className="agent-notice" role="alert">
-            <span dir="auto">
-              {failureText(failure, t, agentName)}
-              {phase === 'failed' && failure.code && <small dir="ltr">{failure.code}</small>}
-            </span>
-            {isSilent(failure) && hasService(desktop, 'item-executions') && (
-              <Button onClick={() => void desktop.openItemExecutionManager()}>
-                {t('terminal.workbench.manage')}
-              </Button>
-            )}
-            {phase === 'open' && (
-              <Button tone="quiet" onClick={conversation.dismissFailure}>
-                {t('common.action.close')}
-              </Button>
-            )}
-            {phase === 'failed' && (
-              <Button onClick={() => void (isKept ? conversation.start() : conversation.beginAnew())}>
-                {t(isKept ? 'agent.hindrance.retry' : 'agent.header.newSession')}
-              </Button>
-            )}
-          </div>
-        )}
-        {phase === 'starting' && snapshot && (
-          <p className="agent-run-status" role="status">
-            <PulseGridLoader size="xs" ariaHidden />
-            {t('agent.connection.reconnecting')}
-          </p>
-        )}
-        {phase === 'ended' && (
-          <div className="agent-notice">
-            <span>{t('agent.lifecycle.ended', { agent: agentName })}</span>
-            <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
-          </div>
-        )}
-        {phase === 'open' && snapshot?.capabilities?.readOnly && (
-          <div className="agent-notice" role="status">
-            <span>{t('agent.lifecycle.readOnly')}</span>
-            <Button onClick={() => void conversation.start()}>{t('agent.lifecycle.resume')}</Button>
-            <Button onClick={() => void conversation.beginAnew()}>{t('agent.header.newSession')}</Button>
-          </div>
-        )}
-        {phase === 'open' && snapshot && approval && (
-          <ApprovalCard
-            key={approval.requestId}
-            approval={approval}
-            display={snapshot.display}
-            agentName={agentName}
-            onDecide={(decision) => void conversation.answerApproval(approval, decision)}
-          />
-        )}
-        {phase === 'open' && snapshot && question && (
-          <AgentQuestionDock
-            key={question.requestId}
-            request={question}
-            queueLength={snapshot.display.questions.length}
-            onResolve={(answers) => void conversation.answerQuestion(question, answers)}
-          />
-        )}
-        {phase === 'open' && runningTurnId === null && turn?.recovery && (
-          <AgentDegradedTurnCard
-            key={turn.id}
-            recovery={turn.recovery}
-            agentName={agentName}
-            onContinue={() => conversation.recover(t('agent.recovery.degraded.prompt'), turn.id)}
-          />
-        )}
-        {waiting && (
-          <div className="agent-notice">
-            <span dir="auto">{waiting.text}</span>
-            <span>{t('agent.status.queued')}</span>
-          </div>
-        )}
+        <ConversationNotices
+          {...{
+            desktop,
+            installed,
+            setup,
+            conversation,
+            state,
+            agentName,
+            hindrance,
+            openItem,
+            onOpenModels,
+          }}
+        />
         {drop.failure !== null && (
           <div className="agent-notice" role="alert">
             {drop.failure}
@@ -306,7 +214,7 @@ export function ConversationPane({
           menu={
             <ConversationMenu
               {...{ conversation, state, agentName, agents }}
-              onOpenCopy={(id, copy) => context.openItem(item.kind, id, copy)}
+              onOpenCopy={(id, copy) => openItem(item.kind, id, copy)}
               onClose={() => setFocusRequest(focusRequest + 1)}
             />
           }
