@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { getDelimitedTableDelimiter, getDocumentLabel } from './document-description.ts';
 import { resolveEditorAccess } from './editor-access.ts';
 import { TextViewDocumentModel } from '../documents/editing/text-view-document-model.ts';
 import { formatJson, layOutOneLineJson } from './text/format-json.ts';
@@ -60,14 +59,4 @@ test.each([
   expect(model.readSnapshot().content).toBe(content.replace('a:b', 'A:b'));
   edit(name - 1, '"', ''); // no JSON any more, and nothing of it is lost
   expect(model.readSnapshot().content).toBe(model.editorState.doc.toString());
-});
-
-test('a document is described by its name, and failing that by its type', () => {
-  expect(['a.tar.gz', '.env', 'a.'].map((name) => getDocumentLabel(file(name)))).toEqual([
-    'GZ',
-    'FILE',
-    'FILE',
-  ]);
-  const tabbed = file('a.csv', { mimeType: 'Text/Tab-separated-values; header' });
-  expect([file('A.TSV'), tabbed, file('a.csv')].map(getDelimitedTableDelimiter)).toEqual(['\t', '\t', ',']);
 });

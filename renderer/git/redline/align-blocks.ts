@@ -1,3 +1,4 @@
+import { findPlace } from '#ui/core/find-place.ts';
 import type { WordBlock } from './word-blocks.ts';
 
 /** A block that is no longer there, or new, or both: changed. */
@@ -65,13 +66,8 @@ function findAnchors(
   for (const [identity, oldIndex] of oldPlaces) {
     const index = places.get(identity);
     if (oldIndex === null || index === undefined || index === null) continue;
-    let [low, high] = [0, chains.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (chains[middle]!.indexes[1] < index) low = middle + 1;
-      else high = middle;
-    }
-    chains[low] = { indexes: [oldIndex, index], previous: chains[low - 1] };
+    const length = findPlace(chains, ({ indexes }) => indexes[1] >= index);
+    chains[length] = { indexes: [oldIndex, index], previous: chains[length - 1] };
   }
   const anchors: (readonly [number, number])[] = [];
   for (let anchor = chains.at(-1); anchor; anchor = anchor.previous) anchors.push(anchor.indexes);

@@ -23,14 +23,6 @@ const COMPATIBILITY = 'http://schemas.openxmlformats.org/markup-compatibility/20
 /** What is in them has been deleted, moved away, or replaced by another format. */
 const FORMER = new Set(['del', 'moveFrom', 'pPrChange']);
 
-export class DocxStructureError extends Error {
-  override name = 'DocxStructureError';
-}
-
-class DocxRedlineLimitError extends Error {
-  override name = 'DocxRedlineLimitError';
-}
-
 interface Paragraph {
   text: string;
   style: string;
@@ -50,7 +42,7 @@ export function extractWordBlocks(xml: string): readonly WordBlock[] {
   function addBlock(kind: WordBlockKind, text: string): void {
     if (text === '') return;
     if (blocks.length === MAX_BLOCKS) {
-      throw new DocxRedlineLimitError('Word document exceeds the semantic block budget.');
+      throw new Error('Word document exceeds the semantic block budget.');
     }
     blocks.push({ kind, text });
   }
@@ -59,10 +51,10 @@ export function extractWordBlocks(xml: string): readonly WordBlock[] {
     depth += 1;
     elements += 1;
     if (depth > MAX_DEPTH) {
-      throw new DocxRedlineLimitError('Word document XML exceeds the nesting-depth budget.');
+      throw new Error('Word document XML exceeds the nesting-depth budget.');
     }
     if (elements > MAX_ELEMENTS) {
-      throw new DocxRedlineLimitError('Word document XML exceeds the element budget.');
+      throw new Error('Word document XML exceeds the element budget.');
     }
     if (isFormer(tag)) former += 1;
     if (!WORD.has(tag.uri)) return;
@@ -85,7 +77,7 @@ export function extractWordBlocks(xml: string): readonly WordBlock[] {
     if (!paragraph || former > 0 || texts === 0) return;
     length += text.length;
     if (length > MAX_TEXT_LENGTH) {
-      throw new DocxRedlineLimitError('Word text exceeds the semantic diff character budget.');
+      throw new Error('Word text exceeds the semantic diff character budget.');
     }
     paragraph.text += text;
   }
@@ -114,10 +106,10 @@ export function extractWordBlocks(xml: string): readonly WordBlock[] {
 
   const parser = new SaxesParser({ xmlns: true, position: false });
   parser.on('doctype', () => {
-    throw new DocxStructureError('Word document XML must not contain a document type declaration.');
+    throw new Error('Word document XML must not contain a document type declaration.');
   });
   parser.on('error', ({ message }) => {
-    throw new DocxStructureError(`Word document XML is malformed: ${message}`);
+    throw new Error(`Word document XML is malformed: ${message}`);
   });
   parser.on('opentag', open);
   parser.on('text', addText);

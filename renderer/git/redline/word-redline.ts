@@ -1,7 +1,8 @@
+import { isCompoundFile } from '#ui/viewers/office/packages/compound-file.ts';
 import { openOfficePackage } from '#ui/viewers/office/packages/office-package.ts';
 import { compareWords, type RedlineSegment } from './compare-words.ts';
 import { alignWordBlocks } from './align-blocks.ts';
-import { DocxStructureError, extractWordBlocks, type WordBlock, type WordBlockKind } from './word-blocks.ts';
+import { extractWordBlocks, type WordBlock, type WordBlockKind } from './word-blocks.ts';
 
 /** Null for a side on which there is no file. */
 export interface WordRevisions {
@@ -29,13 +30,6 @@ export interface WordChange {
 const MIB = 1024 * 1024;
 const LIMITS = { maxEntryBytes: 16 * MIB, maxTotalBytes: 64 * MIB, maxWordStartTags: 250_000 };
 const MAX_SHOWN_CHANGES = 1200;
-
-/** What protected documents are wrapped in, and documents from before 2007 are. */
-const COMPOUND_FILE = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
-
-class DocxEncryptedError extends Error {
-  override name = 'DocxEncryptedError';
-}
 
 /** Compares the text of two versions of a Word document. */
 export async function buildWordRedline({ before, after }: WordRevisions): Promise<WordRedline> {
@@ -67,12 +61,13 @@ function describePlace(beforeIndex: number | null, afterIndex: number | null): s
 
 async function readBlocks(bytes: Uint8Array<ArrayBuffer> | null): Promise<readonly WordBlock[]> {
   if (!bytes || bytes.length === 0) return []; // a new file that nobody has written in
-  if (COMPOUND_FILE.every((byte, index) => bytes[index] === byte)) {
-    throw new DocxEncryptedError('Encrypted or password-protected Word documents cannot be compared.');
+  // What protected documents are wrapped in, and documents from before 2007 are.
+  if (isCompoundFile(bytes)) {
+    throw new Error('Encrypted or password-protected Word documents cannot be compared.');
   }
   const { readText } = await openOfficePackage(bytes, LIMITS);
   const xml = await readText('word/document.xml');
-  if (xml === null) throw new DocxStructureError('The Word package does not contain word/document.xml.');
+  if (xml === null) throw new Error('The Word package does not contain word/document.xml.');
   return extractWordBlocks(xml);
 }
 

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useSyncExternalStore, type KeyboardEvent as ReactKeyboardEvent } from 'react';
-import { useDocumentModelOwner, useEditableDocumentSource } from '../open-document-context.tsx';
-import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useEditableDocumentSource } from '../open-document-context.tsx';
 import { StructuredDocumentModel, type StructuredDocumentSnapshot } from './structured-document-model.ts';
+import { useDocumentModel } from './use-document-model.ts';
 
 interface StructuredDocumentOptions<Document> {
   /** The id of the format. */
@@ -36,26 +36,21 @@ export function useStructuredDocumentModel<Document>({
   parse,
   serialize,
 }: StructuredDocumentOptions<Document>): StructuredDocument<Document> {
-  const owner = useDocumentModelOwner();
   const source = useEditableDocumentSource();
-  // Newer content reaches the model through the session.
-  const model = useMadeFor([owner, kind, documentId], () => {
-    const create = () => new StructuredDocumentModel(kind, content, parse, serialize);
-    return owner ? owner.getOrCreate(kind, create) : create();
-  });
+  const model = useDocumentModel(
+    kind,
+    documentId,
+    content,
+    () => new StructuredDocumentModel(kind, content, parse, serialize),
+  );
   const state = useSyncExternalStore(model.subscribe, model.getSnapshot);
 
   useLayoutEffect(() => {
-    owner?.activate(model);
     if (!source) return;
     const detach = source.attachSource(model);
     source.reportRevision({ revision: model.getSnapshot().revision, origin: 'model-initialization' });
     return detach;
-  }, [owner, source, model]);
-
-  useLayoutEffect(() => {
-    if (!source && model.getSnapshot().content !== content) model.replaceContent(content);
-  }, [source, model, content]);
+  }, [source, model]);
 
   function reportEdit(): void {
     source?.reportRevision({ revision: model.getSnapshot().revision, origin: 'local-edit' });

@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import './button.css';
 import { joinClassNames } from './class-names.ts';
@@ -58,4 +59,14 @@ export function IconButton({ icon, label, className, ...attributes }: IconButton
       {icon}
     </button>
   );
+}
+
+interface ToolButtonProps extends Omit<IconButtonProps, 'icon'> {
+  readonly icon: LucideIcon;
+  readonly 'data-mv-interaction'?: 'navigation';
+}
+
+/** One of the buttons in the bar of a document. */
+export function ToolButton({ icon: Icon, ...button }: ToolButtonProps): ReactNode {
+  return <IconButton {...button} icon={<Icon size={14} strokeWidth={1.75} aria-hidden />} />;
 }

@@ -1,3 +1,5 @@
+import { findPlace } from '../../core/find-place.ts';
+
 /** Which rows of a long list are worth mounting. All lengths are in pixels. */
 export interface VirtualRows {
   /** The first mounted row. */
@@ -85,12 +87,5 @@ export function findRowsOfOwnSizes(
 
 /** The first row whose bottom edge lies below the scroll offset. */
 function findFirstVisibleRow(offsets: RowOffsets, scrollTop: number): number {
-  let low = 0;
-  let high = offsets.length - 1;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (offsets[middle + 1]! > scrollTop) high = middle;
-    else low = middle + 1;
-  }
-  return low;
+  return Math.max(0, findPlace(offsets, (offset) => offset > scrollTop) - 1);
 }

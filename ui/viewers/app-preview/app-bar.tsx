@@ -2,7 +2,7 @@ import { Code, MonitorPlay, ScrollText, Settings2, type LucideIcon } from 'lucid
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
-import { IconButton, type IconButtonProps } from '../../kit/controls/button.tsx';
+import { ToolButton } from '../../kit/controls/button.tsx';
 
 export type AppPreviewMode = 'preview' | 'source' | 'logs' | 'settings';
 
@@ -57,13 +57,4 @@ export function ModeButtons({ modes, mode, onModeChange }: ModeButtonsProps): Re
       />
     );
   });
-}
-
-interface ToolButtonProps extends Omit<IconButtonProps, 'icon'> {
-  readonly icon: LucideIcon;
-  readonly 'data-mv-interaction'?: 'navigation';
-}
-
-export function ToolButton({ icon: Icon, ...button }: ToolButtonProps): ReactNode {
-  return <IconButton {...button} icon={<Icon size={14} strokeWidth={1.75} aria-hidden />} />;
 }

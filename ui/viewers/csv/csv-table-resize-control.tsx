@@ -1,6 +1,5 @@
 import { ArrowDownRight } from 'lucide-react';
 import {
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -9,6 +8,7 @@ import {
   type ReactNode,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useInteractionFinish } from '../../kit/hooks/use-interaction-finish.ts';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
 import { getCsvTableExpansionFromDrag, type CsvTableExpansion } from './table-expansion.ts';
 import { MAX_CSV_TABLE_COLUMNS, MAX_CSV_TABLE_DATA_ROWS } from './table-operations.ts';
@@ -83,36 +83,21 @@ export function CsvTableResizeControl(props: CsvTableResizeControlProps): ReactN
     show(next);
   }
 
-  function end(isKept: boolean): void {
+  /** True when something was dragged. */
+  function end(isKept: boolean): boolean {
     const expansion = drag.current?.expansion;
     drag.current = null;
-    if (!expansion) return;
+    if (!expansion) return false;
     show(null);
     if (isKept) expand(expansion);
+    return true;
   }
+  useInteractionFinish({ finish: () => end(false) });
 
   function expand(expansion: CsvTableExpansion): void {
     setOpen(false);
     if (expansion.addedRows + expansion.addedColumns > 0) onExpand(expansion);
   }
-
-  const cancel = useRef(() => {});
-  useEffect(() => void (cancel.current = () => end(false)));
-  const isDragged = preview !== null;
-  useEffect(() => {
-    if (!isDragged) return;
-    const abort = new AbortController();
-    const { signal } = abort;
-    const onKeyDown = (event: globalThis.KeyboardEvent): void => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      event.stopPropagation();
-      cancel.current();
-    };
-    document.addEventListener('keydown', onKeyDown, { signal, capture: true });
-    addEventListener('blur', () => cancel.current(), { signal });
-    return () => abort.abort();
-  }, [isDragged]);
 
   return (
     <div ref={anchor} className="csv-table-editor__resize">

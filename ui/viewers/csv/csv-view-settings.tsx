@@ -2,7 +2,7 @@ import { Settings2 } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { EditorViewItems, type EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
-import { IconButton } from '../../kit/controls/button.tsx';
+import { ToolButton } from '../../kit/controls/button.tsx';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
 
 /** How the table is shown, where no pane has a menu for it. */
@@ -13,9 +13,9 @@ export function CsvViewSettings({ items }: { readonly items: readonly EditorView
   const close = (): void => setOpen(false);
   return (
     <div ref={anchor} className="csv-table-editor__settings">
-      <IconButton
+      <ToolButton
         label={t('editor.csv.settings')}
-        icon={<Settings2 size={14} strokeWidth={1.75} aria-hidden />}
+        icon={Settings2}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}

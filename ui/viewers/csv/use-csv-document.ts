@@ -3,8 +3,7 @@ import type {
   EditorSourceRevision,
   EditorSourceSnapshotPort,
 } from '../../documents/editing/editor-source.ts';
-import { useDocumentModelOwner, useEditableDocumentSource } from '../../documents/open-document-context.tsx';
-import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useDocumentModel } from '../../documents/editing/use-document-model.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { CsvDocumentModel, type CsvDocumentModelSnapshot } from './csv-document-model.ts';
 import type { DelimitedTextDelimiter } from './delimited-text.ts';
@@ -28,28 +27,21 @@ interface CsvDocument {
 /** Connects the table with the open document. */
 export function useCsvDocument(props: CsvDocumentProps): CsvDocument {
   const { documentPath, content, delimiter, onSourceRevisionChange, onSnapshotPortChange } = props;
-  const owner = useDocumentModelOwner();
-  const source = useEditableDocumentSource();
-  const model = useMadeFor([owner, delimiter], () => {
-    const create = () => new CsvDocumentModel(documentPath, content, delimiter);
-    return owner ? owner.getOrCreate(`csv:${delimiter}`, create) : create();
-  });
+  const model = useDocumentModel(
+    `csv:${delimiter}`,
+    documentPath,
+    content,
+    () => new CsvDocumentModel(documentPath, content, delimiter),
+  );
   const state = useSyncExternalStore(model.subscribe, model.getSnapshot);
   const report = useStableEventCallback((origin: EditorSourceRevision['origin']) =>
     onSourceRevisionChange({ revision: model.getSnapshot().revision, origin }),
   );
 
   useLayoutEffect(() => {
-    owner?.activate(model);
     onSnapshotPortChange(model);
     report('model-initialization');
     return () => onSnapshotPortChange(null);
-  }, [owner, model, onSnapshotPortChange, report]);
-
-  // Newer text of an open document comes through its session.
-  useLayoutEffect(() => {
-    if (!source && model.readSnapshot().content !== content) model.replaceContent(content);
-  }, [source, model, content]);
-
+  }, [model, onSnapshotPortChange, report]);
   return { model, state, reportEdit: () => report('local-edit') };
 }

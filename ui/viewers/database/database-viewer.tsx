@@ -8,13 +8,12 @@ import {
   RotateCw,
   Rows3,
   Table2,
-  type LucideIcon,
 } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DatabaseInfo } from '#shared/previews/databases/database-records.ts';
-import { IconButton } from '../../kit/controls/button.tsx';
+import { ToolButton } from '../../kit/controls/button.tsx';
 import { EmptyState } from '../../kit/controls/empty-state.tsx';
 import { PulseGridLoader } from '../../kit/controls/loading-indicator.tsx';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
@@ -241,16 +240,4 @@ function DatabasePager({
       )}
     </footer>
   );
-}
-
-interface ToolButtonProps {
-  readonly icon: LucideIcon;
-  readonly label: string;
-  readonly disabled?: boolean;
-  readonly 'aria-pressed'?: boolean;
-  readonly onClick: () => void;
-}
-
-function ToolButton({ icon: Icon, ...button }: ToolButtonProps): ReactNode {
-  return <IconButton {...button} icon={<Icon size={14} strokeWidth={1.75} aria-hidden />} />;
 }

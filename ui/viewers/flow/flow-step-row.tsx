@@ -4,7 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { resolveAgentBrand } from '../../kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage, AgentMonochromeBrandImage } from '../../kit/agent-brands/agent-brand-image.tsx';
-import { IconButton } from '../../kit/controls/button.tsx';
+import { ToolButton } from '../../kit/controls/button.tsx';
 import { DesktopSettingsSwitch } from '../../kit/controls/choice.tsx';
 import { Select } from '../../kit/controls/field.tsx';
 import { ZODIRADOZ_AGENT_OPTIONS, type ZodirAdozStep } from './flow-document.ts';
@@ -41,8 +41,6 @@ const MODELS = {
   opencode: 'editor.zodiradoz.agent.configuredModel',
 } as const;
 
-const ICON = { size: 14, strokeWidth: 1.75, 'aria-hidden': true } as const;
-
 export const ZodirAdozStepRow = memo((props: ZodirAdozStepRowProps): ReactNode => {
   const { step, number, isReadOnly, actions } = props;
   const { id, agent, prompt, enabled } = step;
@@ -68,15 +66,15 @@ export const ZodirAdozStepRow = memo((props: ZodirAdozStepRowProps): ReactNode =
         onChange={(text) => actions.write(id, text)}
       />
       <div className="flow-actions">
-        <IconButton
-          icon={<Copy {...ICON} />}
+        <ToolButton
+          icon={Copy}
           label={t('editor.zodiradoz.duplicateStep', { number })}
           disabled={isReadOnly}
           onClick={() => actions.duplicate(id)}
         />
-        <IconButton
+        <ToolButton
           className="flow-delete"
-          icon={<Trash2 {...ICON} />}
+          icon={Trash2}
           label={t('editor.zodiradoz.deleteStep', { number })}
           disabled={isReadOnly}
           onClick={() => actions.delete(id)}
@@ -118,9 +116,9 @@ function StepGrip({ number, isReadOnly, onMove }: StepGripProps): ReactNode {
     requestAnimationFrame(() => currentTarget.scrollIntoView({ block: 'nearest' }));
   }
   return (
-    <IconButton
+    <ToolButton
       className="flow-grip"
-      icon={<GripVertical {...ICON} />}
+      icon={GripVertical}
       label={t('editor.zodiradoz.reorderStep', { number })}
       title={t('editor.zodiradoz.reorderHint')}
       draggable={!isReadOnly}

@@ -54,7 +54,7 @@ function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: Pa
   const { canEdit } = controls;
   const { t } = useLocalization();
   const [isUnsupported, setUnsupported] = useState(false);
-  const { model, registerPrepare } = useHtmlModel(content, controls);
+  const { model, registerPrepare } = useHtmlModel(path, content, controls);
   if (canEdit && !isUnsupported) {
     return (
       <Suspense fallback={<DocumentSurfacePending label={t('editor.html.preparing')} />}>

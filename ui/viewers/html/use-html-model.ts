@@ -3,8 +3,7 @@ import {
   externalDocumentUpdate,
   TextViewDocumentModel,
 } from '../../documents/editing/text-view-document-model.ts';
-import { useDocumentModelOwner, useEditableDocumentSource } from '../../documents/open-document-context.tsx';
-import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
+import { useDocumentModel } from '../../documents/editing/use-document-model.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TEXT_MODEL_KIND } from '../text/use-text-view.ts';
@@ -17,15 +16,11 @@ interface HtmlModel {
 
 /** The text that the source view also works on, with one history, for a view that shows the page. */
 export function useHtmlModel(
+  path: string,
   content: string,
   { onSnapshotPortChange, onSourceRevisionChange }: TextEditorControls,
 ): HtmlModel {
-  const owner = useDocumentModelOwner();
-  const source = useEditableDocumentSource();
-  const model = useMadeFor([owner], () => {
-    const create = () => new TextViewDocumentModel(content);
-    return owner ? owner.getOrCreate(TEXT_MODEL_KIND, create) : create();
-  });
+  const model = useDocumentModel(TEXT_MODEL_KIND, path, content, () => new TextViewDocumentModel(content));
 
   const prepare = useRef<(() => Promise<void>) | null>(null);
   const registerPrepare = useStableEventCallback(
@@ -33,7 +28,6 @@ export function useHtmlModel(
   );
 
   useLayoutEffect(() => {
-    owner?.activate(model);
     onSnapshotPortChange({
       retainedSource: model,
       readSnapshot: model.readSnapshot,
@@ -53,11 +47,6 @@ export function useHtmlModel(
       stop();
       onSnapshotPortChange(null);
     };
-  }, [owner, model, onSnapshotPortChange, onSourceRevisionChange]);
-
-  // Newer text of an open document comes through its session.
-  useLayoutEffect(() => {
-    if (!source && model.readSnapshot().content !== content) model.replaceContent(content);
-  }, [source, model, content]);
+  }, [model, onSnapshotPortChange, onSourceRevisionChange]);
   return { model, registerPrepare };
 }

@@ -10,6 +10,7 @@ import { fetchOfficeArrayBuffer } from './fetch-file.ts';
 // oxlint-disable-next-line import/default -- the bundler makes the address
 import script from './office-text.worker.ts?worker&url';
 import type { OfficeAnswer, OfficeQuestion, PresentationParts } from './office-text.worker.ts';
+import { isCompoundFile } from './packages/compound-file.ts';
 import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
 import { parseSpreadsheetInWorker } from './workbook/parse-in-worker.ts';
 import type { SpreadsheetPreviewResult } from './workbook/workbook-model.ts';
@@ -110,7 +111,7 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
     }
   }
   // Documents with a password, and those from before 2007 under a new name.
-  if (startsWith(bytes, [0xd0, 0xcf, 0x11, 0xe0])) return unsupported('protected');
+  if (isCompoundFile(new Uint8Array(bytes))) return unsupported('protected');
   try {
     const wanted = { word: null, presentation: 'slides', opendocument: 'opendocument' } as const;
     const checked = await checkOfficePackage(bytes, kind, wanted[kind], signal);
@@ -193,15 +194,10 @@ function unsupported(code: OfficeUnsupportedResult['code'], error?: unknown): Of
 
 /** The list of contents at the end of a package tells what it is, whatever its name says. */
 function findPackageKind(bytes: ArrayBuffer): OfficeKind | null {
-  if (!startsWith(bytes, [0x50, 0x4b])) return null;
-  const end = new Uint8Array(bytes, Math.max(0, bytes.byteLength - CONTENTS_BYTES));
-  const contents = new TextDecoder('latin1').decode(end);
+  const all = new Uint8Array(bytes);
+  if (all[0] !== 0x50 || all[1] !== 0x4b) return null;
+  const contents = new TextDecoder('latin1').decode(all.subarray(-CONTENTS_BYTES));
   return MAIN_PARTS.find(([part]) => contents.includes(part))?.[1] ?? null;
-}
-
-function startsWith(bytes: ArrayBuffer, start: readonly number[]): boolean {
-  const first = new Uint8Array(bytes, 0, Math.min(start.length, bytes.byteLength));
-  return start.every((byte, index) => first[index] === byte);
 }
 
 function fill(extensions: string, kind: OfficeKind): Record<string, OfficeKind> {

@@ -1,5 +1,5 @@
-import { SaxesParser } from 'saxes';
 import type { OfficePackage } from './packages/office-package.ts';
+import { ENOUGH, parseXml } from './packages/parse-xml.ts';
 
 export interface PresentationSlide {
   /** From 1. */
@@ -23,7 +23,6 @@ const MAX_SLIDES = 300;
 const MAX_LINES_PER_SLIDE = 1_000;
 const MAX_TOTAL_LINES = 20_000;
 export const MAX_OPEN_DOCUMENT_TEXT_LINES = 400;
-const MAX_DEPTH = 256;
 const MAX_START_TAGS = 250_000;
 
 /** What is written on each slide. */
@@ -63,46 +62,29 @@ export async function extractOpenDocumentText({
   };
 }
 
-/** Whoever has enough lines throws this to leave the parser. */
-const ENOUGH = new Error('Enough has been read.');
-
 /** The paragraphs, or where a text has none, its runs. Repetitions and empty ones are left out. */
 async function readLines(pieces: AsyncIterable<string>, most: number): Promise<readonly string[]> {
   const found = { p: [] as string[], t: [] as string[] };
   const open: { readonly kind: 'p' | 't' | null; text: string }[] = [];
   let hasParagraphs = false;
   let count = 0;
-  const parser = new SaxesParser();
-  const addText = (text: string): void => {
-    for (const element of open) if (element.kind) element.text += text;
-  };
-  parser.on('doctype', () => {
-    throw new Error('Office XML must not declare a document type.');
+  await parseXml(pieces, {
+    open(name) {
+      count += 1;
+      if (count > MAX_START_TAGS) throw new Error('Office XML is too complex.');
+      hasParagraphs ||= name === 'p';
+      open.push({ kind: name === 'p' || name === 't' ? name : null, text: '' });
+    },
+    text(text) {
+      for (const element of open) if (element.kind) element.text += text;
+    },
+    close() {
+      const { kind, text } = open.pop()!;
+      const line = text.replace(/\s+/g, ' ').trim();
+      if (!kind || line === '' || line === found[kind].at(-1)) return;
+      if (found[kind].length < most) found[kind].push(line);
+      if (found.p.length === most) throw ENOUGH;
+    },
   });
-  parser.on('error', (error) => {
-    throw error;
-  });
-  parser.on('text', addText);
-  parser.on('cdata', addText);
-  parser.on('opentag', ({ name }) => {
-    count += 1;
-    if (count > MAX_START_TAGS || open.length === MAX_DEPTH) throw new Error('Office XML is too complex.');
-    const local = name.slice(name.lastIndexOf(':') + 1);
-    hasParagraphs ||= local === 'p';
-    open.push({ kind: local === 'p' || local === 't' ? local : null, text: '' });
-  });
-  parser.on('closetag', () => {
-    const { kind, text } = open.pop()!;
-    const line = text.replace(/\s+/g, ' ').trim();
-    if (!kind || line === '' || line === found[kind].at(-1)) return;
-    if (found[kind].length < most) found[kind].push(line);
-    if (found.p.length === most) throw ENOUGH;
-  });
-  try {
-    for await (const piece of pieces) parser.write(piece);
-    parser.close();
-  } catch (error) {
-    if (error !== ENOUGH) throw error;
-  }
   return hasParagraphs ? found.p : found.t;
 }

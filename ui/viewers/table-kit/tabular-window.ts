@@ -1,3 +1,5 @@
+import { findPlace } from '../../core/find-place.ts';
+
 /*
  * Which rows and columns of a large table are drawn. All sizes are in pixels; a range leaves out its end.
  */
@@ -128,17 +130,6 @@ export function createTabularOffsets(sizes: readonly number[]): readonly number[
   const offsets = [0];
   for (const size of sizes) offsets.push(offsets.at(-1)! + size);
   return offsets;
-}
-
-/** The first for which the test holds; it also does for all that follow. */
-function findPlace(offsets: readonly number[], test: (offset: number) => boolean): number {
-  let [from, to] = [0, offsets.length];
-  while (from < to) {
-    const middle = (from + to) >> 1;
-    if (test(offsets[middle]!)) to = middle;
-    else from = middle + 1;
-  }
-  return from;
 }
 
 function clamp(value: number, minimum: number, maximum: number): number {

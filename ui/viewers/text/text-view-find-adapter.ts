@@ -1,6 +1,7 @@
 import { SearchCursor } from '@codemirror/search';
 import { StateEffect, type Extension } from '@codemirror/state';
 import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view';
+import { findPlace } from '../../core/find-place.ts';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
 import {
   NOTHING_FOUND,
@@ -59,13 +60,7 @@ function markMatches({ all, current }: Matches, { visibleRanges }: EditorView): 
 
 /** The first match that ends after the position. */
 function findMatch(matches: readonly Match[], position: number): number {
-  let from = 0;
-  for (let to = matches.length; from < to;) {
-    const middle = (from + to) >> 1;
-    if (matches[middle]!.to > position) to = middle;
-    else from = middle + 1;
-  }
-  return from;
+  return findPlace(matches, ({ to }) => to > position);
 }
 
 /** Finds plain text, in any letter case, in one text view. */

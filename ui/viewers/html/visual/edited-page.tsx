@@ -1,23 +1,19 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
-import { useViewerServices } from '../../viewer-services.tsx';
 import { resolveHtmlBase } from '../preview/preview-document.ts';
 import type { PageSource } from '../preview/use-page-source.ts';
 import type { HtmlEditOperation } from '../source/compile-edit.ts';
-import { imageSourceReference } from '../source/image-reference.ts';
 import { HtmlBlockActionRail } from './block-action-rail.tsx';
-import type { HtmlBox, HtmlFrameMessage, HtmlPoint, HtmlSelectionMessage } from './bridge-messages.ts';
+import type { HtmlBox, HtmlPoint, HtmlSelectionMessage } from './bridge-messages.ts';
 import { HtmlFloatingToolbar } from './floating-toolbar.tsx';
 import { HtmlTextInput } from './text-input.tsx';
 import { useHtmlEditPresence } from './use-edit-presence.ts';
-import { useFrameBridge } from './use-frame-bridge.ts';
+import { useFrameBridge, type HtmlFrameNews } from './use-frame-bridge.ts';
+import { useImageImport } from './use-image-import.ts';
 import type { HtmlVisualSession } from './visual-session.ts';
 import './html-visual.css';
-
-const STYLE_CHECK_MS = 3_000;
 
 interface EditedPageProps {
   readonly session: HtmlVisualSession;
@@ -41,26 +37,17 @@ interface TypedText {
   readonly caretAt: HtmlPoint | null;
 }
 
-interface StyleCheck {
-  readonly request: string;
-  readonly id: string;
-  readonly operation: HtmlEditOperation;
-  readonly settle: () => void;
-  readonly settled: Promise<void>;
-}
-
 /** One frame with the page, and the tools over it. */
 export function EditedPage(props: EditedPageProps): ReactNode {
   const { session, source, path, title, fileUrl, canEdit, onTyping, registerPrepare } = props;
   const { t } = useLocalization();
-  const { assets } = useViewerServices();
   const pane = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
   const handle = useRef<HtmlBox | null>(null);
   const prepareInput = useRef<(() => void) | null>(null);
-  const check = useRef<StyleCheck | null>(null);
+  /** Set while the page is asked whether it understands a style. */
+  const styling = useRef<Promise<void> | null>(null);
   const busy = useRef({ isComposing: false, hasNativeControl: false });
-  const importing = useRef<Promise<void> | null>(null);
 
   const [isReady, setReady] = useState(false);
   const [selection, setSelection] = useState<HtmlSelectionMessage | null>(null);
@@ -68,17 +55,17 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const [activeId, setActiveId] = useState<string | null>(null);
   const [typing, setTyping] = useState<TypedText | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const [isImporting, setImporting] = useState(false);
   const isUsable = session.valid && canEdit && isReady;
 
   const silence = useStableEventCallback(() => setError(t('editor.html.bridgeFailed')));
-  const receive = useStableEventCallback((message: HtmlFrameMessage) => onMessage(message));
-  const { send, connect } = useFrameBridge(
+  const receive = useStableEventCallback((message: HtmlFrameNews) => onMessage(message));
+  const { send, connect, understandsStyle } = useFrameBridge(
     session.id,
     new Set(session.index.targets.keys()),
     receive,
     silence,
   );
+  const images = useImageImport(session, path, change, setError);
   const presence = useHtmlEditPresence(pane, selection, handle, isBusy, dismiss);
 
   function isBusy(): boolean {
@@ -87,8 +74,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       typing !== null ||
       busy.current.isComposing ||
       busy.current.hasNativeControl ||
-      importing.current !== null ||
-      check.current !== null
+      images.running.current !== null ||
+      styling.current !== null
     );
   }
 
@@ -120,14 +107,24 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     session.model.moveHistory(direction); // a new page follows
   }
 
+  function change(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): void {
+    const patches = session.apply(id, operation, gesture);
+    if (patches.length > 0) send({ type: 'patch', patches });
+  }
+
   /** False when it was refused. */
-  function apply(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): boolean {
+  function apply(id: string, operation: HtmlEditOperation, gesture?: string): boolean {
     if (!isUsable) return false;
     try {
-      if (operation.kind === 'style' && operation.value !== '') askForStyle(id, operation);
-      else {
-        const patches = session.apply(id, operation, gesture);
-        if (patches.length > 0) send({ type: 'patch', patches });
+      if (operation.kind === 'style' && operation.value !== '') {
+        session.validate(id, operation);
+        const asked = understandsStyle(id, operation.property, operation.value).then((isUnderstood) => {
+          if (isUnderstood !== null) finishStyle(id, operation, isUnderstood);
+          if (styling.current === asked) styling.current = null;
+        });
+        styling.current = asked;
+      } else {
+        change(id, operation, gesture);
         setError(null);
       }
       return true;
@@ -137,40 +134,17 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     }
   }
 
-  /** Only the engine that draws the page knows whether it understands a value. */
-  function askForStyle(id: string, operation: HtmlEditOperation & { readonly kind: 'style' }): void {
-    session.validate(id, operation);
-    settleCheck();
-    const { promise: settled, resolve: settle } = Promise.withResolvers<void>();
-    const request = crypto.randomUUID();
-    check.current = { request, id, operation, settle, settled };
-    setTimeout(() => {
-      if (check.current?.request !== request) return;
-      settleCheck();
-      setError(t('editor.html.editFailed'));
-    }, STYLE_CHECK_MS);
-    send({ type: 'check-style', request, id, property: operation.property, value: operation.value });
-  }
-  function settleCheck(): void {
-    check.current?.settle();
-    check.current = null;
-  }
-
-  function answerStyleCheck({
-    request,
-    supported,
-  }: HtmlFrameMessage & { readonly type: 'style-check' }): void {
-    const asked = check.current;
-    if (asked?.request !== request) return;
-    settleCheck();
-    try {
-      if (!supported) throw new Error('unsupported');
-      send({ type: 'patch', patches: session.apply(asked.id, asked.operation, crypto.randomUUID()) });
-      setError(null);
-    } catch {
-      setError(t('editor.html.editFailed'));
-    }
-  }
+  const finishStyle = useStableEventCallback(
+    (id: string, operation: HtmlEditOperation, isUnderstood: boolean) => {
+      try {
+        if (!isUnderstood || !isUsable) throw new Error('unsupported');
+        change(id, operation);
+        setError(null);
+      } catch {
+        setError(t('editor.html.editFailed'));
+      }
+    },
+  );
 
   function activate(chosen: HtmlSelectionMessage): void {
     presence.keep();
@@ -195,7 +169,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     if (chosen.edit) activate(chosen);
   }
 
-  function onMessage(message: HtmlFrameMessage): void {
+  function onMessage(message: HtmlFrameNews): void {
     if (!session.valid) return;
     if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
     else if (message.type === 'pointer') presence.move(message);
@@ -207,44 +181,16 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       sendBase(fileUrl);
       props.onReady();
     } else if (!canEdit) return;
-    else if (message.type === 'style-check') answerStyleCheck(message);
     else if (message.type === 'clear') dismiss();
     else if (message.type === 'history') moveHistory(message.direction);
     else if (message.type === 'selection' && session.index.targets.has(message.id)) choose(message);
-  }
-  async function importImage(id: string, file: File): Promise<void> {
-    const { baseHref } = session.index;
-    let imported: string | null = null;
-    try {
-      imageSourceReference(path, path, baseHref);
-    } catch {
-      return setError(t('editor.html.unsupportedBase'));
-    }
-    setError(null);
-    try {
-      imported = (await assets!.importImage(path, file)).path;
-      const value = imageSourceReference(path, imported, baseHref);
-      const patches = session.apply(id, { kind: 'attribute', name: 'src', value }, crypto.randomUUID());
-      send({ type: 'patch', patches });
-    } catch {
-      const unused = imported && t('editor.html.importUnattached', { path: bidiIsolate(imported) });
-      setError(unused || t('editor.html.importFailed'));
-    }
-  }
-  function startImport(id: string, file: File): void {
-    if (importing.current) return;
-    setImporting(true);
-    importing.current = importImage(id, file).finally(() => {
-      importing.current = null;
-      setImporting(false);
-    });
   }
 
   const prepare = useStableEventCallback(async () => {
     if (busy.current.isComposing) throw new Error(t('editor.html.finishComposition'));
     prepareInput.current?.();
-    await importing.current;
-    await check.current?.settled;
+    await images.running.current;
+    await styling.current;
   });
   useEffect(() => {
     registerPrepare(prepare);
@@ -321,7 +267,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
           {error}
         </p>
       )}
-      {error === null && isImporting && (
+      {error === null && images.isImporting && (
         <p className="html-visual-status" role="status">
           {t('editor.html.importing')}
         </p>
@@ -358,9 +304,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
                 hasText={!target.image}
                 isImage={target.image}
                 alt={target.attrs.get('alt') ?? ''}
-                disabled={isImporting}
+                disabled={images.isImporting}
                 apply={(operation) => apply(selection.id, operation)}
-                importImage={assets && ((file) => startImport(selection.id, file))}
+                importImage={images.start && ((file) => images.start?.(selection.id, file))}
                 dismiss={dismiss}
                 onNativeControl={onNativeControl}
                 onComposition={onComposition}

@@ -3,23 +3,35 @@ import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-call
 import { decodeHtmlBridgeMessage, type HtmlFrameMessage, type HtmlHostMessage } from './bridge-messages.ts';
 
 const ANSWER_MS = 5_000;
+const STYLE_CHECK_MS = 3_000;
+
+/** What the page tells by itself. */
+export type HtmlFrameNews = Exclude<HtmlFrameMessage, { readonly type: 'style-check' }>;
 
 interface FrameBridge {
   readonly send: (message: HtmlHostMessage) => void;
   /** For every load of the frame. */
   readonly connect: (frame: HTMLIFrameElement) => void;
+  /** Only the engine that draws the page knows whether it understands a value. Null when another was asked about since. */
+  readonly understandsStyle: (id: string, property: string, value: string) => Promise<boolean | null>;
+}
+
+interface StyleQuestion {
+  readonly request: string;
+  readonly answer: (isUnderstood: boolean | null) => void;
 }
 
 /** Talks with the script in the page that is edited, once that has said which elements it has. */
 export function useFrameBridge(
   sessionId: string,
   targetIds: ReadonlySet<string>,
-  onMessage: (message: HtmlFrameMessage) => void,
+  onMessage: (message: HtmlFrameNews) => void,
   onSilence: () => void,
 ): FrameBridge {
   const port = useRef<MessagePort | null>(null);
   const timer = useRef(0);
   const isKnown = useRef(false);
+  const question = useRef<StyleQuestion | null>(null);
 
   const receive = useStableEventCallback((from: MessagePort, data: unknown) => {
     const message = from === port.current ? decodeHtmlBridgeMessage(data) : null;
@@ -32,9 +44,24 @@ export function useFrameBridge(
       isKnown.current = true;
       clearTimeout(timer.current);
     } else if (!isKnown.current && message.type !== 'viewport' && message.type !== 'pointer') return;
-    onMessage(message);
+    if (message.type === 'style-check') answerQuestion(message.request, message.supported);
+    else onMessage(message);
   });
   const send = useStableEventCallback((message: HtmlHostMessage) => port.current?.postMessage(message));
+  function answerQuestion(request: string, isUnderstood: boolean): void {
+    if (question.current?.request !== request) return;
+    question.current.answer(isUnderstood);
+    question.current = null;
+  }
+  const understandsStyle = useStableEventCallback((id: string, property: string, value: string) => {
+    question.current?.answer(null);
+    const { promise, resolve: answer } = Promise.withResolvers<boolean | null>();
+    const request = crypto.randomUUID();
+    question.current = { request, answer };
+    setTimeout(() => answerQuestion(request, false), STYLE_CHECK_MS);
+    send({ type: 'check-style', request, id, property, value });
+    return promise;
+  });
   const connect = useStableEventCallback((frame: HTMLIFrameElement) => {
     port.current?.close();
     const { port1, port2 } = new MessageChannel();
@@ -55,5 +82,5 @@ export function useFrameBridge(
     },
     [],
   );
-  return { send, connect };
+  return { send, connect, understandsStyle };
 }

@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import {
   preflightOfficePackage,
   type OfficePackageKind,
@@ -20,16 +21,6 @@ export interface OfficePackage {
   readonly readPieces: (name: string) => AsyncGenerator<string>;
 }
 
-class OfficePackageValidationError extends Error {
-  override name = 'OfficePackageValidationError';
-  readonly code: string;
-
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
-
 /**
  * The way into a package for whoever also hands it to others: everything in it has been expanded once, and is as large as
  * it says. Belongs into a worker.
@@ -47,7 +38,7 @@ export async function openOfficePackage(
     for await (const chunk of expand(archive, entry)) {
       startTags += countTags?.(chunk) ?? 0;
       if (startTags > limits.maxWordStartTags) {
-        throw new OfficePackageValidationError(
+        throw codedError(
           'docx-xml-start-tag-limit',
           'The DOCX package contains too many XML start tags for a safe preview.',
         );
@@ -123,7 +114,7 @@ async function* expand(archive: Uint8Array<ArrayBuffer>, entry: ZipEntry): Async
   const reader = expanded.getReader();
   let length = 0;
   const mismatch = () =>
-    new OfficePackageValidationError(
+    codedError(
       'actual-entry-size-mismatch',
       `ZIP entry ${entry.name} produced ${length} bytes but declared ${entry.uncompressedBytes}.`,
     );

@@ -1,3 +1,5 @@
+import { codedError, type CodedError } from '#shared/coded-error.ts';
+
 /*
  * Judges a ZIP archive by what it says of itself, before anything in it is expanded. Archives come from anywhere, and
  * two programs must not read the same one differently.
@@ -23,16 +25,6 @@ const MAX_ENTRIES = 4096;
 /** For each entry and for all together, once they are large: the tables of a small document shrink to nearly nothing. */
 const MAX_COMPRESSION_RATIO = 100;
 const DENSE_FROM_BYTES = 16 * 1024 * 1024;
-
-class ZipPreflightError extends Error {
-  override name = 'ZipPreflightError';
-  readonly code: string;
-
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
 
 const END_RECORD = { signature: 0x06054b50, length: 22, maxComment: 0xffff };
 const ZIP64_LOCATOR = { signature: 0x07064b50, length: 20 };
@@ -66,7 +58,7 @@ export function preflightOfficePackage(
   const names = new Set(entries.map(({ name }) => name));
   const missing = REQUIRED_ENTRIES[kind].find((name) => !names.has(name));
   if (missing !== undefined) {
-    throw new ZipPreflightError(
+    throw codedError(
       'missing-office-entry',
       `The archive is not a complete Office package: missing ${missing}.`,
     );
@@ -84,7 +76,7 @@ function preflightZip(archive: Uint8Array, { maxEntryBytes, maxTotalBytes }: Zip
     const header = readCentralHeader(archive, view, cursor, directory.end);
     const { name, method } = header;
     const refuse = (code: string, message: string): never => {
-      throw new ZipPreflightError(code, message);
+      throw codedError(code, message);
     };
     if (!isSafeName(name)) refuse('unsafe-entry-path', `Unsafe ZIP entry path: ${name || '(empty)'}.`);
     if (names.has(name)) refuse('duplicate-entry', `The archive contains a duplicate entry named ${name}.`);
@@ -124,10 +116,7 @@ function preflightZip(archive: Uint8Array, { maxEntryBytes, maxTotalBytes }: Zip
     throw malformedDirectory('The central-directory entry count does not match its declared byte length.');
   }
   if (isTooDense({ compressed, uncompressed })) {
-    throw new ZipPreflightError(
-      'compression-ratio-limit',
-      'The archive exceeds the allowed overall compression ratio.',
-    );
+    throw codedError('compression-ratio-limit', 'The archive exceeds the allowed overall compression ratio.');
   }
   return entries;
 }
@@ -145,22 +134,22 @@ function findDirectory(view: DataView): { start: number; end: number; entryCount
     [entriesHere, entryCount].includes(0xffff) ||
     [size, start].includes(0xffffffff)
   ) {
-    throw new ZipPreflightError('zip64-not-supported', 'ZIP64 archives are not accepted for Office preview.');
+    throw codedError('zip64-not-supported', 'ZIP64 archives are not accepted for Office preview.');
   }
   if (disk !== 0 || startDisk !== 0 || entriesHere !== entryCount) {
-    throw new ZipPreflightError(
+    throw codedError(
       'multi-disk-not-supported',
       'Multi-disk or internally inconsistent ZIP archives are not accepted.',
     );
   }
   if (entryCount! > MAX_ENTRIES) {
-    throw new ZipPreflightError(
+    throw codedError(
       'entry-count-limit',
       `The archive contains ${entryCount} entries; the preview limit is ${MAX_ENTRIES}.`,
     );
   }
   if (start + size !== end) {
-    throw new ZipPreflightError(
+    throw codedError(
       'central-directory-out-of-bounds',
       'The ZIP central directory is outside the archive or has unexplained trailing records.',
     );
@@ -175,7 +164,7 @@ function findEndRecord(view: DataView): number {
     if (view.getUint32(at, true) !== END_RECORD.signature) continue;
     if (at + view.getUint16(at + 20, true) === last) return at;
   }
-  throw new ZipPreflightError(
+  throw codedError(
     'end-of-central-directory-not-found',
     'The file is not a complete, conventional ZIP archive.',
   );
@@ -203,7 +192,7 @@ function readCentralHeader(archive: Uint8Array, view: DataView, at: number, limi
   const disk = view.getUint16(at + 34, true);
   if ([compressed, uncompressed, place].includes(0xffffffff) || disk === 0xffff) throw zip64Entry();
   if (disk !== 0) {
-    throw new ZipPreflightError(
+    throw codedError(
       'multi-disk-not-supported',
       'A ZIP entry points at another disk, which is not supported for preview.',
     );
@@ -231,7 +220,7 @@ function readCentralHeader(archive: Uint8Array, view: DataView, at: number, limi
 function checkLocalHeader(archive: Uint8Array, view: DataView, header: Header, limit: number): number {
   const { place, flags } = header;
   const refuse = (message: string): never => {
-    throw new ZipPreflightError('malformed-local-header', message);
+    throw codedError('malformed-local-header', message);
   };
   const nameStart = place + LOCAL_HEADER.length;
   if (nameStart > limit) refuse('A local ZIP header is outside the file-data region.');
@@ -294,13 +283,10 @@ function isTooDense({ compressed, uncompressed }: Pick<Header, 'compressed' | 'u
   return uncompressed > DENSE_FROM_BYTES && uncompressed > MAX_COMPRESSION_RATIO * compressed;
 }
 
-function malformedDirectory(message: string): ZipPreflightError {
-  return new ZipPreflightError('malformed-central-directory', message);
+function malformedDirectory(message: string): CodedError {
+  return codedError('malformed-central-directory', message);
 }
 
-function zip64Entry(): ZipPreflightError {
-  return new ZipPreflightError(
-    'zip64-not-supported',
-    'ZIP64 entry metadata is not accepted for Office preview.',
-  );
+function zip64Entry(): CodedError {
+  return codedError('zip64-not-supported', 'ZIP64 entry metadata is not accepted for Office preview.');
 }

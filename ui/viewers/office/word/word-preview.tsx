@@ -3,6 +3,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
 import { ensureOfficeFontCompatibilityStyles } from '../fonts.ts';
 import { renderWordPages } from './render-word.ts';
@@ -23,33 +24,23 @@ interface WordDocumentPreviewProps {
 
 /** The pages of a Word document, to read. Those of newer bytes take their place when they have been drawn. */
 export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode {
-  const { bytes, zoom, unavailable } = props;
+  const { bytes, zoom, openExternalUrl, unavailable } = props;
   const { t } = useLocalization();
   const host = useRef<HTMLDivElement>(null);
   const pages = useRef<ShownWordPages>(null);
   const [state, setState] = useState<'loading' | 'ready' | Failure>('loading');
   const [linkFailure, setLinkFailure] = useState<Failure | null>(null);
 
-  const latest = useRef(props);
-  useLayoutEffect(() => {
-    latest.current = props;
+  const onScaleChange = useStableEventCallback(props.onScaleChange);
+  const openHref = useStableEventCallback((href: string) => {
+    setLinkFailure(null);
+    Promise.try(() => openExternalUrl?.(href)).catch((error: unknown) => setLinkFailure(failureOf(error)));
   });
   useLayoutEffect(() => {
-    const openHref = async (href: string): Promise<void> => {
-      setLinkFailure(null);
-      try {
-        await latest.current.openExternalUrl?.(href);
-      } catch (error) {
-        setLinkFailure(failureOf(error));
-      }
-    };
-    const shown = showWordPages(host.current!, {
-      onScale: (scale) => latest.current.onScaleChange(scale),
-      openHref: (href) => void openHref(href),
-    });
+    const shown = showWordPages(host.current!, { onScale: onScaleChange, openHref });
     pages.current = shown;
     return () => shown.dispose();
-  }, []);
+  }, [onScaleChange, openHref]);
   useLayoutEffect(() => pages.current!.setZoom(zoom), [zoom]);
 
   useEffect(() => {
@@ -63,12 +54,12 @@ export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode 
       },
       (error: unknown) => {
         if (run.signal.aborted) return;
-        latest.current.onScaleChange(null);
+        onScaleChange(null);
         setState(failureOf(error));
       },
     );
     return () => run.abort();
-  }, [bytes]);
+  }, [bytes, onScaleChange]);
 
   const failure = typeof state === 'object' ? state : null;
   return (

@@ -1,7 +1,7 @@
 import { MoveHorizontal, ZoomIn, ZoomOut } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { IconButton } from '../../../kit/controls/button.tsx';
+import { ToolButton } from '../../../kit/controls/button.tsx';
 import {
   MAX_WORD_PREVIEW_SCALE,
   MIN_WORD_PREVIEW_SCALE,
@@ -20,21 +20,21 @@ export function WordZoomControls({ zoom, scale, onZoom }: WordZoomControlsProps)
   const { t, formatNumber } = useLocalization();
   return (
     <div className="office-zoom" role="group" aria-label={t('editor.office.wordZoom')}>
-      <IconButton
-        icon={<ZoomOut size={14} aria-hidden />}
+      <ToolButton
+        icon={ZoomOut}
         label={t('editor.office.zoomOut')}
         disabled={scale <= MIN_WORD_PREVIEW_SCALE}
         onClick={() => onZoom(stepWordPreviewScale(scale, -1))}
       />
       <output>{formatNumber(Math.round(scale * 100) / 100, { style: 'percent' })}</output>
-      <IconButton
-        icon={<ZoomIn size={14} aria-hidden />}
+      <ToolButton
+        icon={ZoomIn}
         label={t('editor.office.zoomIn')}
         disabled={scale >= MAX_WORD_PREVIEW_SCALE}
         onClick={() => onZoom(stepWordPreviewScale(scale, 1))}
       />
-      <IconButton
-        icon={<MoveHorizontal size={14} aria-hidden />}
+      <ToolButton
+        icon={MoveHorizontal}
         label={t('editor.office.fitWidth')}
         aria-pressed={zoom === 'fit'}
         onClick={() => onZoom('fit')}

@@ -1,5 +1,5 @@
 import type { OfficePackage } from '../packages/office-package.ts';
-import { parseXml } from './parse-xml.ts';
+import { ENOUGH, parseXml } from '../packages/parse-xml.ts';
 import { cleanFontFamily, readRgb, toFontPixels } from './read-look.ts';
 import type { SpreadsheetCellBorder, SpreadsheetCellStyle } from './workbook-model.ts';
 
@@ -63,9 +63,6 @@ export async function readOpenDocumentStyles(opened: OfficePackage): Promise<Ope
   };
 }
 
-/** Whoever has read all styles throws this to leave the parser. */
-const ENOUGH = new Error('Enough has been read.');
-
 async function readStyles(opened: OfficePackage, part: string, styles: Map<string, RawStyle>): Promise<void> {
   let style: RawStyle | null = null;
   await parseXml(opened.readPieces(part), {
@@ -84,8 +81,6 @@ async function readStyles(opened: OfficePackage, part: string, styles: Map<strin
     close(name) {
       if (name === 'style') style = null;
     },
-  }).catch((error: unknown) => {
-    if (error !== ENOUGH) throw error;
   });
 }
 

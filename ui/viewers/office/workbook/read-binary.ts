@@ -2,8 +2,8 @@ import * as library from '@e965/xlsx';
 import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx';
 import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
+import { isCompoundFile, openCompoundFile } from '../packages/compound-file.ts';
 import { readBinaryViews } from './binary-views.ts';
-import { isCompoundFile, openCompoundFile } from './compound-file.ts';
 import { readRgb } from './read-look.ts';
 import {
   createRangeFinder,

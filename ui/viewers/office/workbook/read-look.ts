@@ -1,5 +1,5 @@
 import type { OfficePackage } from '../packages/office-package.ts';
-import { parseXml, type XmlAttributes } from './parse-xml.ts';
+import { parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
 import { addListed } from './source-workbook.ts';
 import {
   MAX_SPREADSHEET_STYLES,

@@ -7,7 +7,7 @@ import {
   shiftFormula,
   type CellRange,
 } from './cell-reference.ts';
-import { createXmlReader, parseXml, type XmlAttributes } from './parse-xml.ts';
+import { createXmlReader, parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
 import { clamp, readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
 import { OOXML_ROWS, skipRows } from './skip-rows.ts';
 import {

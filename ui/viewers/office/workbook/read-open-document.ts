@@ -1,7 +1,7 @@
 import type { OfficePackage } from '../packages/office-package.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import { readOpenDocumentStyles, type OpenDocumentStyles } from './open-document-look.ts';
-import { parseXml, type XmlAttributes } from './parse-xml.ts';
+import { parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
 import { OPEN_DOCUMENT_ROWS, skipRows } from './skip-rows.ts';
 import { clamp, readCount, readNumber } from './read-look.ts';
 import {

@@ -1,4 +1,5 @@
 import { codeOf } from '#shared/coded-error.ts';
+import { findPlace } from '../../../core/find-place.ts';
 import { openOfficePackage, openOfficePackageToRead } from '../packages/office-package.ts';
 import { createCellFormatter, type CellFormatter } from './format-cell.ts';
 import { readBinaryWorkbook } from './read-binary.ts';
@@ -192,13 +193,7 @@ function createSpreadsheetMerges(
 
 /** Of the first index that is not smaller. */
 function findPosition(indices: readonly number[], wanted: number): number {
-  let [from, to] = [0, indices.length];
-  while (from < to) {
-    const middle = (from + to) >> 1;
-    if (indices[middle]! >= wanted) to = middle;
-    else from = middle + 1;
-  }
-  return from;
+  return findPlace(indices, (index) => index >= wanted);
 }
 
 const BLANK: SpreadsheetCell = { value: '', kind: 'blank', formula: null, styleId: 0 };

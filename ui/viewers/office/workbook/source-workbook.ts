@@ -2,7 +2,8 @@ import { codedError } from '#shared/coded-error.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import type { SpreadsheetCellStyle, SpreadsheetView } from './workbook-model.ts';
 
-/** What is found in a file, before it is made fit for the page. */
+/* What is found in a file, before it is made fit for the page. */
+
 /**
  * Of whatever a file lists more than once: formats, widths, merged cells. Office programs write fewer; a file that was made
  * to fill the memory would have millions.

@@ -48,12 +48,19 @@ export function createXmlReader({ open, close, text }: XmlHandlers): XmlReader {
   };
 }
 
+/** A handler that has all it wants throws this, and the rest is not read. */
+export const ENOUGH = new Error('Enough has been read.');
+
 export async function parseXml(pieces: AsyncIterable<string>, handlers: XmlHandlers): Promise<void> {
   const reader = createXmlReader(handlers);
   let isEmpty = true;
-  for await (const piece of pieces) {
-    reader.write(piece);
-    isEmpty &&= piece === '';
+  try {
+    for await (const piece of pieces) {
+      reader.write(piece);
+      isEmpty &&= piece === '';
+    }
+    if (!isEmpty) reader.close(); // a part that is missing
+  } catch (error) {
+    if (error !== ENOUGH) throw error;
   }
-  if (!isEmpty) reader.close(); // a part that is missing
 }
