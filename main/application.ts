@@ -6,6 +6,7 @@ import { startAgentConversations } from './agents/conversations/agent-conversati
 import { startInstalledAgents } from './agents/installed/installed-agents.ts';
 import { startModelConnections } from './agents/models/model-connections.ts';
 import { startAppearance } from './appearance/appearance.ts';
+import { startFeedback } from './feedback/feedback.ts';
 import { startFiles } from './files/files.ts';
 import { startCloudAccount } from './cloud/account/account.ts';
 import { startCloudPublishing } from './cloud/publishing/publishing.ts';
@@ -14,6 +15,7 @@ import { startGit } from './git/git.ts';
 import { startItemHosts } from './item-hosts/item-hosts.ts';
 import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { offersFeature } from './launch/release-features.ts';
+import { readReleaseSettings } from './launch/release-settings.ts';
 import { startLaunches } from './launch/launches.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
@@ -22,6 +24,7 @@ import { startDatabases } from './previews/databases/databases.ts';
 import { startDiagrams } from './previews/diagrams/diagrams.ts';
 import { startWebEmbeds } from './previews/web-embeds/web-embeds.ts';
 import { startProjects } from './projects/projects.ts';
+import { startTelemetry } from './telemetry/telemetry.ts';
 import { startTerminals } from './terminals/terminals.ts';
 import { createTrustedIpcMain } from './trusted-ipc.ts';
 import { startNativeMenu } from './windows/menus/native-menu.ts';
@@ -126,6 +129,9 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     const { startPlugIns } = await import('./plug-ins/plug-ins.ts');
     startPlugIns({ runtime, ipc, userDataPath, version: buildInfo.version, locale, windows, projects });
   }
+  const { telemetryAddress, feedbackAddress } = readReleaseSettings(runtime.facts);
+  startTelemetry({ runtime, ipc, buildInfo, userDataPath, windows, address: telemetryAddress });
+  startFeedback({ ipc, buildInfo, address: feedbackAddress });
   const menu = startNativeMenu({ runtime, appName, locale, windows, themes, hosts });
 
   await startLaunches({ ...setup, windows, projects, locale });

@@ -22,7 +22,7 @@ export function readReleaseSettings({ folders }: Pick<RuntimeFacts, 'folders'>):
     updateAddress: parseAddress(settings?.['updateAddress']),
     updateKeys: Object.freeze(Array.isArray(keys) ? keys.filter((key) => usableText(key) !== null) : []),
     telemetryAddress: parseAddress(settings?.['telemetryAddress']),
-    feedbackAddress: parseAddress(settings?.['feedbackAddress']),
+    feedbackAddress: parseAddress(process.env['MARROVEK_FEEDBACK_ENDPOINT'] || settings?.['feedbackAddress']),
   });
 }
 

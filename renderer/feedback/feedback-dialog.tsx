@@ -1,6 +1,10 @@
-import { useRef, useState, type ChangeEvent, type FormEvent, type ReactNode } from 'react';
+import { useCallback, useState, type ChangeEvent, type FormEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { FeedbackSubmission } from '#shared/desktop/feedback-submission.ts';
+import {
+  MAX_CONTACT_EMAIL_LENGTH,
+  MAX_FEEDBACK_LENGTH,
+  type FeedbackScreenshot,
+} from '#shared/desktop/feedback-submission.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, Input, TextArea } from '#ui/kit/controls/field.tsx';
 import {
@@ -10,49 +14,30 @@ import {
 } from '#ui/kit/overlays/desktop-dialog.tsx';
 import './feedback-dialog.css';
 import { downscaleFeedbackScreenshot } from './feedback-screenshot.ts';
-
-type FeedbackStatus = 'idle' | 'sending' | 'sent' | 'error';
+import type { FeedbackForm } from './use-feedback-form.ts';
 
 interface FeedbackDialogProps {
-  readonly submitFeedback: (submission: FeedbackSubmission) => Promise<unknown>;
+  readonly form: FeedbackForm;
+  readonly submitFeedback: Parameters<FeedbackForm['submit']>[0];
   readonly onClose: () => void;
 }
 
-const MAX_MESSAGE_LENGTH = 2000;
-const MAX_EMAIL_LENGTH = 254;
-
-export function FeedbackDialog({ submitFeedback, onClose }: FeedbackDialogProps): ReactNode {
-  const { t, locale } = useLocalization();
-  const [message, setMessage] = useState('');
-  const [email, setEmail] = useState('');
-  const [screenshot, setScreenshot] = useState<FeedbackSubmission['screenshot']>();
+export function FeedbackDialog({ form, submitFeedback, onClose }: FeedbackDialogProps): ReactNode {
+  const { t } = useLocalization();
+  const { draft, status, change, submit } = form;
   const [screenshotFailed, setScreenshotFailed] = useState(false);
-  const [status, setStatus] = useState<FeedbackStatus>('idle');
-  const latestSubmission = useRef(0);
 
-  async function submit(event: FormEvent): Promise<void> {
+  function send(event: FormEvent): void {
     event.preventDefault();
-    const texts = { message: message.trim(), email: email.trim(), locale };
-    if (texts.message === '' || !isEmailAddress(texts.email)) {
-      setStatus('error');
-      return;
-    }
-    const submission = ++latestSubmission.current;
-    setStatus('sending');
-    const outcome = await submitFeedback({ ...texts, ...(screenshot && { screenshot }) }).then(
-      () => 'sent' as const,
-      () => 'error' as const,
-    );
-    if (submission === latestSubmission.current) setStatus(outcome);
+    void submit(submitFeedback);
   }
 
   async function attach({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
     const [file] = target.files ?? [];
     setScreenshotFailed(false);
-    setScreenshot(undefined);
     if (!file) return;
     try {
-      setScreenshot(await downscaleFeedbackScreenshot(file));
+      change({ screenshot: await downscaleFeedbackScreenshot(file) });
     } catch {
       setScreenshotFailed(true);
       target.value = '';
@@ -67,36 +52,41 @@ export function FeedbackDialog({ submitFeedback, onClose }: FeedbackDialogProps)
         {status === 'sent' ? (
           <output className="desktop-dialog-body">{t('shell.feedback.sent')}</output>
         ) : (
-          <form onSubmit={(event) => void submit(event)}>
+          <form onSubmit={send}>
             <div className="desktop-dialog-body desktop-dialog-fields">
               <Field label={t('shell.feedback.message')}>
                 <TextArea
                   rows={5}
-                  maxLength={MAX_MESSAGE_LENGTH}
-                  value={message}
+                  maxLength={MAX_FEEDBACK_LENGTH}
+                  value={draft.message}
                   data-desktop-dialog-initial-focus="true"
-                  onChange={(event) => setMessage(event.target.value)}
+                  onChange={(event) => change({ message: event.target.value })}
                 />
               </Field>
               <Field label={t('shell.feedback.email')}>
                 <Input
                   inputMode="email"
-                  maxLength={MAX_EMAIL_LENGTH}
-                  value={email}
-                  onChange={(event) => setEmail(event.target.value)}
+                  maxLength={MAX_CONTACT_EMAIL_LENGTH}
+                  value={draft.email}
+                  onChange={(event) => change({ email: event.target.value })}
                 />
               </Field>
-              <Field
-                label={t('shell.feedback.screenshot')}
-                error={screenshotFailed ? t('shell.feedback.screenshotTooLarge') : null}
-              >
-                <Input
-                  type="file"
-                  className="feedback-screenshot"
-                  accept="image/*"
-                  onChange={(event) => void attach(event)}
-                />
-              </Field>
+              {draft.screenshot ? (
+                <Screenshot screenshot={draft.screenshot} onRemove={() => change({ screenshot: null })} />
+              ) : (
+                <Field
+                  label={t('shell.feedback.screenshot')}
+                  error={screenshotFailed ? t('shell.feedback.screenshotTooLarge') : null}
+                >
+                  <Input
+                    type="file"
+                    className="feedback-screenshot-choice"
+                    accept="image/*"
+                    onChange={(event) => void attach(event)}
+                  />
+                </Field>
+              )}
+              <p className="feedback-context">{t('shell.feedback.context')}</p>
               {status === 'error' && (
                 <p className="desktop-dialog-error" role="alert">
                   {t('shell.feedback.failed')}
@@ -116,6 +106,28 @@ export function FeedbackDialog({ submitFeedback, onClose }: FeedbackDialogProps)
   );
 }
 
-function isEmailAddress(text: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+interface ScreenshotProps {
+  readonly screenshot: FeedbackScreenshot;
+  readonly onRemove: () => void;
+}
+
+/** Exactly the picture that goes along. */
+function Screenshot({ screenshot, onRemove }: ScreenshotProps): ReactNode {
+  const { t } = useLocalization();
+  const show = useCallback(
+    (image: HTMLImageElement) => {
+      const url = URL.createObjectURL(new Blob([screenshot.bytes], { type: screenshot.mimeType }));
+      image.src = url;
+      return () => URL.revokeObjectURL(url);
+    },
+    [screenshot],
+  );
+  return (
+    <div className="feedback-screenshot">
+      <img ref={show} alt={t('shell.feedback.screenshot')} />
+      <Button isCompact onClick={onRemove}>
+        {t('common.action.remove')}
+      </Button>
+    </div>
+  );
 }

@@ -1,13 +1,10 @@
 import { codedError } from '#shared/coded-error.ts';
-import type { FeedbackSubmission } from '#shared/desktop/feedback-submission.ts';
+import { MAX_SCREENSHOT_BYTES, type FeedbackScreenshot } from '#shared/desktop/feedback-submission.ts';
 
 const MAX_EDGE = 1920;
-const MAX_BYTES = 3 * 1024 * 1024;
 
 /** A picture small enough to be sent. */
-export async function downscaleFeedbackScreenshot(
-  image: Blob,
-): Promise<NonNullable<FeedbackSubmission['screenshot']>> {
+export async function downscaleFeedbackScreenshot(image: Blob): Promise<FeedbackScreenshot> {
   const bitmap = await createImageBitmap(image).catch((cause: unknown) => {
     throw tooLarge('The picture could not be read.', cause);
   });
@@ -18,7 +15,7 @@ export async function downscaleFeedbackScreenshot(
     canvas.height = Math.max(1, Math.round(bitmap.height * scale));
     canvas.getContext('2d')?.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
     const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/webp', 0.8));
-    if (!blob || blob.size > MAX_BYTES) throw tooLarge('The picture is too large.');
+    if (!blob || blob.size > MAX_SCREENSHOT_BYTES) throw tooLarge('The picture is too large.');
     return { bytes: new Uint8Array(await blob.arrayBuffer()), mimeType: blob.type };
   } finally {
     bitmap.close();

@@ -4,11 +4,17 @@ import { hasService } from '#shared/has-service.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { FeedbackDialog } from './feedback-dialog.tsx';
 import { FeedbackHelpIcon } from './feedback-help-icon.tsx';
+import { useFeedbackForm } from './use-feedback-form.ts';
 
 export function useFeedback({ desktop }: WindowContext): WindowFeature | null {
   const { t } = useLocalization();
   const [isOpen, setIsOpen] = useState(false);
+  const form = useFeedbackForm();
   if (!hasService(desktop, 'feedback')) return null;
+  const close = (): void => {
+    setIsOpen(false);
+    form.leave();
+  };
   return {
     navigation: [
       {
@@ -20,8 +26,6 @@ export function useFeedback({ desktop }: WindowContext): WindowFeature | null {
         onOpen: () => setIsOpen(true),
       },
     ],
-    dialogs: isOpen && (
-      <FeedbackDialog submitFeedback={desktop.submitFeedback} onClose={() => setIsOpen(false)} />
-    ),
+    dialogs: isOpen && <FeedbackDialog form={form} submitFeedback={desktop.submitFeedback} onClose={close} />,
   };
 }

@@ -1,13 +1,12 @@
 import { inquiry, request, subscription } from '../bridge-member.ts';
 import type { FeedbackSubmission } from './feedback-submission.ts';
-import type { TelemetryState } from './telemetry-state.ts';
+import type { TelemetryDisclosure, TelemetryState } from './telemetry-contract.ts';
 
 export const telemetryBridge = {
   getTelemetryState: inquiry<TelemetryState>('telemetry:get-state'),
-  getTelemetryDisclosure: inquiry('telemetry:get-disclosure'),
-  markTelemetryNoticeSeen: inquiry<TelemetryState>('telemetry:mark-notice-seen'),
+  getTelemetryDisclosure: inquiry<TelemetryDisclosure>('telemetry:get-disclosure'),
   setTelemetryLevel: request<Pick<TelemetryState, 'level'>, TelemetryState>('telemetry:set-level'),
-  resetTelemetryIdentity: inquiry('telemetry:reset-identity'),
+  resetTelemetryIdentity: inquiry<TelemetryState>('telemetry:reset-identity'),
   onTelemetryStateChanged: subscription<TelemetryState>('telemetry:state-changed'),
 };
 
@@ -21,4 +20,6 @@ export const updateBridge = {
   onUpdateStateChanged: subscription('updates:state'),
 };
 
-export const feedbackBridge = { submitFeedback: request<FeedbackSubmission>('feedback:submit') };
+export const feedbackBridge = {
+  submitFeedback: request<FeedbackSubmission, { readonly ok: true }>('feedback:submit'),
+};

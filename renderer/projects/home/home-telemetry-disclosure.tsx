@@ -1,8 +1,10 @@
-import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { TelemetryState } from '#shared/desktop/telemetry-state.ts';
+import type { DesktopTelemetryLevel } from '#shared/desktop/telemetry-contract.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
 import { USAGE_DATA_ADDRESS } from '../../preferences/deployment.ts';
+import { useRemoteState } from '../../settings/use-remote-state.ts';
 
 interface HomeTelemetryDisclosureProps {
   readonly desktop: DesktopWith<'telemetry'>;
@@ -10,39 +12,20 @@ interface HomeTelemetryDisclosureProps {
   readonly ready: boolean;
 }
 
-/** Tells once that usage data is collected. The notice stays as long as the screen does. */
+/** Asks once whether usage data may be sent. Nothing is sent before the answer. */
 export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclosureProps): ReactNode {
-  const { getTelemetryState, onTelemetryStateChanged, markTelemetryNoticeSeen } = desktop;
   const { t } = useLocalization();
-  const [state, setState] = useState<TelemetryState | null>(null);
-  const [isShowing, setIsShowing] = useState(false);
-  const isDue = ready && state?.noticeRequired === true;
-  if (isDue && !isShowing) setIsShowing(true);
+  const { state, phase, run } = useRemoteState(desktop.getTelemetryState, desktop.onTelemetryStateChanged);
+  if (!ready || !state?.noticeRequired) return null;
 
-  useEffect(() => {
-    let left = false;
-    getTelemetryState().then(
-      (read) => !left && setState(read),
-      () => {}, // then there is no notice
-    );
-    const unsubscribe = onTelemetryStateChanged(setState);
-    return () => {
-      left = true;
-      unsubscribe();
-    };
-  }, [getTelemetryState, onTelemetryStateChanged]);
-  useEffect(() => {
-    if (isShowing) markTelemetryNoticeSeen().then(setState, () => {}); // it will be shown again
-  }, [isShowing, markTelemetryNoticeSeen]);
-
+  const answer = (level: DesktopTelemetryLevel) => () => run(() => desktop.setTelemetryLevel({ level }));
   const openOutside = (event: MouseEvent<HTMLAnchorElement>): void => {
     event.preventDefault();
     void desktop.openExternalUrl(event.currentTarget.href);
   };
   return (
-    ready &&
-    isShowing && (
-      <p className="onboarding-telemetry" role="note" data-onboarding-telemetry-disclosure>
+    <div className="onboarding-telemetry" role="note" data-onboarding-telemetry-disclosure>
+      <p>
         {t('onboarding.telemetry.notice')}{' '}
         {USAGE_DATA_ADDRESS !== null && (
           <a href={USAGE_DATA_ADDRESS} target="_blank" rel="noreferrer" onClick={openOutside}>
@@ -50,6 +33,13 @@ export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclos
           </a>
         )}
       </p>
-    )
+      <Button isCompact onClick={answer('off')}>
+        {t('onboarding.telemetry.refuse')}
+      </Button>
+      <Button isCompact onClick={answer('basic')}>
+        {t('onboarding.telemetry.allow')}
+      </Button>
+      {phase === 'failed' && <p role="alert">{t('settings.privacy.productAnalyze.error')}</p>}
+    </div>
   );
 }
