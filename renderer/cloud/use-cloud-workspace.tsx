@@ -51,6 +51,7 @@ export function useCloudWorkspace(
           icon: CloudIcon,
           label: t('shell.navigation.cloud'),
           isDialogOpen: isOpen,
+          isFirst: true,
           onOpen: () => setIsOpen(true),
         },
       ],

@@ -61,6 +61,8 @@ export interface NavigationItem {
   readonly isBusy?: boolean;
   /** Only where it opens a dialog. */
   readonly isDialogOpen?: boolean;
+  /** Stands among the views, although it opens a dialog. */
+  readonly isFirst?: boolean;
   /** Stands behind the settings. */
   readonly isLast?: boolean;
   readonly onOpen: () => void;

@@ -11,9 +11,9 @@ import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 export function useWindowFeatures(context: WindowContext): readonly WindowFeature[] {
   const git = useGit(context);
   return [
+    git,
     useCloudWorkspace(context, git?.repository ?? null),
     useTelemetry(context),
-    git,
     useAutoCommit(context),
     useWorkbenchTools(context),
     useViewerPacks(),

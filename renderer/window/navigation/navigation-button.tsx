@@ -14,11 +14,14 @@ interface NavigationButtonProps extends NavigationButtonLook {
   readonly item: NavigationItem;
   /** The window shows what it leads to. */
   readonly isCurrent?: boolean;
+  /** It and what follows lie at the end of the bar. */
+  readonly beginsEnd?: boolean;
 }
 
 export function NavigationButton({
   item: { id, icon: Icon, label, title = label, count = 0, isBusy = false, isDialogOpen, onOpen },
   isCurrent = false,
+  beginsEnd = false,
   buttonClassName,
   shellToolbar = false,
   showLabel = false,
@@ -28,7 +31,11 @@ export function NavigationButton({
   return (
     <button
       type="button"
-      className={joinClassNames(buttonClassName, (isCurrent || isDialogOpen === true) && 'active')}
+      className={joinClassNames(
+        buttonClassName,
+        beginsEnd && 'begins-end',
+        (isCurrent || isDialogOpen === true) && 'active',
+      )}
       title={title}
       aria-label={count > 0 ? t('shell.navigation.withChanges', { view: label, count }) : label}
       aria-current={isCurrent ? 'page' : undefined}

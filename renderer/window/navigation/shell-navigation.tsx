@@ -70,19 +70,25 @@ function NavigationItems({
     isDialogOpen: settingsOpen,
     onOpen: onOpenSettings,
   };
-  const views = items.filter(({ isDialogOpen }) => isDialogOpen === undefined);
+  const views = items.filter(({ isDialogOpen, isFirst = isDialogOpen === undefined }) => isFirst);
   const dialogs = items.filter((item) => !views.includes(item));
-  const draw = (item: NavigationItem) => <NavigationButton key={item.id} {...look} item={item} />;
+  const atEnd = [
+    ...dialogs.filter(({ isLast }) => !isLast),
+    settings,
+    ...dialogs.filter(({ isLast }) => isLast),
+  ];
   return (
     <>
       {/* Where one already is, a single button would lead nowhere. */}
       {(fileList.collapsed || views.length > 0) && (
         <NavigationButton {...look} item={files} isCurrent={!fileList.collapsed} />
       )}
-      {views.map(draw)}
-      {dialogs.filter(({ isLast }) => !isLast).map(draw)}
-      {draw(settings)}
-      {dialogs.filter(({ isLast }) => isLast).map(draw)}
+      {views.map((item) => (
+        <NavigationButton key={item.id} {...look} item={item} />
+      ))}
+      {atEnd.map((item, index) => (
+        <NavigationButton key={item.id} {...look} item={item} beginsEnd={index === 0} />
+      ))}
     </>
   );
 }
