@@ -97,10 +97,11 @@ function isMissing({ cause }: { readonly cause?: { readonly code?: string } }): 
   return cause?.code === 'ENOENT' || cause?.code === 'ENOTDIR';
 }
 
-async function findEntries(
+/** What a folder holds, without a look at any of it. */
+export async function findNames(
   folder: string,
   most: number,
-): Promise<{ readonly entries: readonly FoundEntry[]; readonly moreFollow: boolean }> {
+): Promise<{ readonly names: readonly Dirent[]; readonly moreFollow: boolean }> {
   const names: Dirent[] = [];
   let hasTemporary = false;
   for await (const entry of await opendir(folder, { bufferSize: NAMES_PER_CALL })) {
@@ -115,10 +116,15 @@ async function findEntries(
   }
   if (hasTemporary) void removeAbandoned(folder);
   const moreFollow = names.length > most;
-  const named = (moreFollow ? takeFirstEntries(names, most) : names).map(({ name }) => ({
-    name,
-    absolutePath: path.join(folder, name),
-  }));
+  return { names: moreFollow ? takeFirstEntries(names, most) : names, moreFollow };
+}
+
+async function findEntries(
+  folder: string,
+  most: number,
+): Promise<{ readonly entries: readonly FoundEntry[]; readonly moreFollow: boolean }> {
+  const { names, moreFollow } = await findNames(folder, most);
+  const named = names.map(({ name }) => ({ name, absolutePath: path.join(folder, name) }));
   const statuses = await Promise.all(named.map(({ absolutePath }) => readStatus(absolutePath)));
   const entries = named.flatMap((entry, index) => {
     const status = statuses[index];

@@ -8,6 +8,7 @@ import {
   moveWorkspaceEntry,
   renameWorkspaceEntry,
 } from '#local-api/workspace/workspace-entries.ts';
+import { listFolders, readTexts } from '#local-api/workspace/read-folders.ts';
 import { listFolderChildren, resolveWorkspaceNode } from '#local-api/workspace/workspace-nodes.ts';
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import type { DesktopRuntime, RequestEvent } from '#runtime/port.ts';
@@ -83,11 +84,15 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
       if (node === null) await services.followers.watches.whenTold(rootPath);
       return node;
     }),
+    listFolders: inFolder((rootPath, { folderPaths, most }) =>
+      listFolders(rootPath, requireList(folderPaths), Number(most)),
+    ),
     readFile: inFolder(async (rootPath, { path }) => {
       const file = await readWorkspaceTextFile(rootPath, requirePath(path));
       await services.followers.watches.noteRead(rootPath, file.path);
       return file;
     }),
+    readTexts: inFolder((rootPath, { paths }) => readTexts(rootPath, requireList(paths))),
 
     getFileUrl: inFolder((rootPath, { path, ...options }, event) =>
       addresses.addressFile(event, rootPath, { path: requirePath(path), ...options }),
@@ -140,6 +145,11 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
 function requirePath(path: unknown, kind = 'File'): string {
   if (typeof path !== 'string' || path.trim() === '') throw new Error(`${kind} path is required.`);
   return path;
+}
+
+function requireList(paths: unknown): readonly unknown[] {
+  if (!Array.isArray(paths)) throw new Error('A list of paths is required.');
+  return paths;
 }
 
 function newPath({ path }: { readonly path: string }): readonly string[] {

@@ -42,6 +42,15 @@ export function createWorkbenchDataPort(
     return { ...place, path };
   }
 
+  /** Those of the first resources that lie in one folder of the window. */
+  function findFirst(resources: readonly string[]) {
+    const found = resources.map(find);
+    const [{ folder, port }] = found as [ReturnType<typeof find>];
+    const end = found.findIndex((each) => each.folder !== folder);
+    const own = end < 0 ? found : found.slice(0, end);
+    return { folder, port, paths: own.map(({ path }) => path ?? '') };
+  }
+
   const appPreview = composeWorkbenchAppPreviewController(ports, findEntry, (folderId, path) => {
     const { uri } = workspace.folders.find(({ id }) => id === folderId)!;
     return createWorkspaceResourceUri(uri, path);
@@ -71,6 +80,18 @@ export function createWorkbenchDataPort(
       if (resource === null) return workspace.folders.map(describeFolder);
       const { folder, port, path } = find(resource);
       return (await port.listChildren(path, most)).map((node) => nameInWindow(folder, node));
+    },
+    async listFolders(resources, most) {
+      const { folder, port, paths } = findFirst(resources);
+      const outlines = await port.listFolders!(paths, most);
+      return outlines.map((outline) => ({
+        ...outline,
+        entries: outline.entries.map((node) => nameInWindow(folder, node)),
+      }));
+    },
+    async readTexts(resources) {
+      const { port, paths } = findFirst(resources);
+      return port.readTexts!(paths);
     },
     async resolveNode(resource) {
       const { folder, port, path } = find(resource);

@@ -44,6 +44,18 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
       inReadingOrder(
         (await desktop.listFolderChildren({ rootPath, folderPath, most })) as readonly DataNode[],
       ),
+    async listFolders(folderPaths, most) {
+      const outlines = await desktop.listFolders({ rootPath, folderPaths, most });
+      return outlines.map((outline, index) => {
+        const parent = folderPaths[index] ? `${folderPaths[index]}/` : '';
+        const entries = outline.entries.map(({ name, type }) => {
+          const path = parent + name;
+          return { id: path, name, path, type: type as DataNode['type'] };
+        });
+        return { ...outline, entries };
+      });
+    },
+    readTexts: (paths) => desktop.readTexts({ rootPath, paths }),
     resolveNode: async (path) => (await desktop.resolveNode({ rootPath, path })) as DataNode | null,
     async readFile(path, { signal } = {}) {
       signal?.throwIfAborted();

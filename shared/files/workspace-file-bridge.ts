@@ -1,7 +1,7 @@
 import type { Failure } from '../coded-error.ts';
 import { request, type MembersOf } from '../bridge-member.ts';
 import type { TextChange } from './text-change.ts';
-import type { WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
+import type { FolderOutline, WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
 import type { WorkspaceWatchBridge } from './workspace-watch-bridge.ts';
 
 /** A path inside a folder of the window. */
@@ -62,7 +62,16 @@ export const workspaceFileBridge = {
   >('workspace:list-folder-children'),
   /** Null when there is certainly no such entry. */
   resolveNode: request<Entry, WorkspaceNode | null>('workspace:resolve-node'),
+  /** The first of these folders: as many as it takes for `most` entries, and of each at most so many. */
+  listFolders: request<
+    { rootPath: string; folderPaths: readonly string[]; most: number },
+    readonly FolderOutline[]
+  >('workspace:list-folders'),
   readFile: request<Entry, WorkspaceTextFile>('workspace:read-file'),
+  /** Of the first of these files, as many as one answer has room for. Null for what can't be read as a text. */
+  readTexts: request<{ rootPath: string; paths: readonly string[] }, readonly (string | null)[]>(
+    'workspace:read-texts',
+  ),
   /** An address under which the page can load the file until it is revoked. */
   getFileUrl: request<
     Entry & { purpose?: 'file-preview' | 'markdown-asset'; expectedVersion?: string },

@@ -1,3 +1,5 @@
+import type { Failure } from '../coded-error.ts';
+
 /** An entry of a workspace folder, as the main process tells it to the page. */
 export interface WorkspaceNode {
   /** Its workspace path. */
@@ -18,6 +20,15 @@ export interface WorkspaceNode {
   readonly children: null;
   /** The last of a listing that leaves out the rest of a very large folder. */
   readonly moreFollow?: boolean;
+}
+
+/** What a folder holds, by name only. */
+export interface FolderOutline {
+  readonly entries: readonly Pick<WorkspaceNode, 'name' | 'type'>[];
+  /** These are the first of more. */
+  readonly moreFollow: boolean;
+  /** Why it can't be read. */
+  readonly failure?: Failure;
 }
 
 export interface WorkspaceTextFile {

@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/coded-error.ts';
 import type { AppPreviewController } from './app-preview.ts';
 import type { DataNode, FileContent } from './data-node.ts';
 import type { DocumentPersistencePort } from './document-persistence.ts';
@@ -16,6 +17,13 @@ export interface DataPort {
 
   /** Of a very large folder these are the first, unless `most` asks for more; the last of them says so. */
   listChildren(folderPath: string | null, most?: number): Promise<readonly DataNode[]>;
+  /**
+   * For whoever goes through a whole project: the first of these folders, as many as it takes for `most` entries. Their
+   * entries have a name and a type, and are in no order.
+   */
+  listFolders?(folderPaths: readonly string[], most: number): Promise<readonly DataFolderOutline[]>;
+  /** The same for texts: as many of the first as one answer has room for. Null for what can't be read as a text. */
+  readTexts?(paths: readonly string[]): Promise<readonly (string | null)[]>;
   /** Null when there is certainly no such entry; a failure says that the host could not tell. */
   resolveNode?(path: string): Promise<DataNode | null>;
   readFile?(path: string, options?: DataReadOptions): Promise<FileContent>;
@@ -45,6 +53,15 @@ export interface DataPort {
     targetFolderPath: string | null,
     options?: DataCopyOptions,
   ): Promise<DataCopyResult>;
+}
+
+/** What a folder holds. */
+export interface DataFolderOutline {
+  readonly entries: readonly DataNode[];
+  /** These are the first of more. */
+  readonly moreFollow: boolean;
+  /** Why it can't be read. */
+  readonly failure?: Failure;
 }
 
 /** What a host allows. A feature that changes the tree needs both its flag here and its operation in the port. */

@@ -9,8 +9,8 @@ import type {
 
 /** What a viewer can ask for, besides the document that it is given. Whatever is null, the host does not have. */
 export interface ViewerServices {
-  /** Reads what lies beside the document. */
-  readonly folder: Pick<DataPort, 'listChildren' | 'readFile'>;
+  /** Goes through what lies around the document. */
+  readonly folders: FolderReader | null;
   /** Stores the images that go into the document. */
   readonly assets: DocumentAssetImportPort | null;
   readonly database: DatabasePreviewPort | null;
@@ -20,6 +20,8 @@ export interface ViewerServices {
   /** Another one means that the document has been read anew: what a viewer has opened on its own is out of date. */
   readonly revision: number;
 }
+
+export type FolderReader = Required<Pick<DataPort, 'listFolders' | 'readTexts'>>;
 
 const NO_STORAGE: DataPort = { listChildren: async () => [] };
 const ViewerServicesContext = createContext(findServices(NO_STORAGE, 0));
@@ -45,9 +47,9 @@ export function useViewerServices(): ViewerServices {
 }
 
 function findServices(port: DataPort, revision: number): ViewerServices {
-  const { listChildren, readFile, previewServices } = port;
+  const { listFolders, readTexts, previewServices } = port;
   return {
-    folder: { listChildren, ...(readFile && { readFile }) },
+    folders: listFolders && readTexts ? { listFolders, readTexts } : null,
     assets: port.editorAssets ?? null,
     database: previewServices?.database ?? null,
     documentProjection: previewServices?.documentProjection ?? null,

@@ -3,7 +3,6 @@ import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
-import type { DataPort } from '../../core/data-port.ts';
 import type { FilesVisibilitySettings } from '../../core/files-visibility.ts';
 import {
   useEditorPaneMenuContributionPublisher,
@@ -15,15 +14,20 @@ import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { CanvasLayoutIcon, LayeredLayoutIcon, RadialLayoutIcon } from './canvas/layout-icons.tsx';
 import { RelationshipCanvas } from './canvas/relationship-canvas.tsx';
-import { LayeredRelationshipCanvas, RadialRelationshipCanvas } from './canvas/tree-canvases.tsx';
 import { buildFolderRelationshipProjection } from './graph/folder-relationship-projection.ts';
-import { DEFAULT_CONTEXT_MAP_LINE_FILTERS, updateContextMapLineFilter } from './graph/line-filters.ts';
+import {
+  DEFAULT_CONTEXT_MAP_LINE_FILTERS,
+  isContextMapReferenceVisible,
+  updateContextMapLineFilter,
+} from './graph/line-filters.ts';
 import { keepDraggedPlaces, type NodeOffsets } from './layout/scene-layout.ts';
+import type { FolderReader } from '../viewer-services.tsx';
 import { useFolderGraph } from './use-folder-graph.ts';
+import { useMapScene, type ContextMapLayoutMode } from './use-map-scene.ts';
 
 interface ContextMapSurfaceProps {
   readonly documentId: string;
-  readonly dataPort: Pick<DataPort, 'listChildren' | 'readFile'>;
+  readonly folders: FolderReader;
   readonly initialFolder: DataNode;
   readonly expandedFolderPaths: ReadonlySet<string>;
   readonly manualOffsetsByNode: NodeOffsets;
@@ -39,12 +43,11 @@ const LAYOUTS = [
   { id: 'canvas', icon: CanvasLayoutIcon },
   { id: 'layered', icon: LayeredLayoutIcon },
 ] as const;
-type ContextMapLayoutMode = (typeof LAYOUTS)[number]['id'];
 
 /** The map itself, in the layout that the user has chosen from the pane's menu. */
 export function ContextMapSurface({
   documentId,
-  dataPort,
+  folders,
   initialFolder,
   expandedFolderPaths,
   manualOffsetsByNode,
@@ -60,7 +63,7 @@ export function ContextMapSurface({
   );
   const [lineFilters, setLineFilters] = useState(DEFAULT_CONTEXT_MAP_LINE_FILTERS);
   const { loader, graph, failure } = useFolderGraph({
-    dataPort,
+    folders,
     folder: initialFolder,
     expandedFolderPaths,
     filesVisibility,
@@ -69,6 +72,17 @@ export function ContextMapSurface({
     () => graph && buildFolderRelationshipProjection(graph, expandedFolderPaths),
     [graph, expandedFolderPaths],
   );
+  const edges = useMemo(
+    () => projection?.edges.filter((edge) => isContextMapReferenceVisible(edge, lineFilters)) ?? [],
+    [projection, lineFilters],
+  );
+  const scene = useMapScene({
+    layout: layoutMode,
+    graph,
+    projection,
+    expandedFolderPaths,
+    manualOffsetsByNode,
+  });
   const toggleFolder = useStableEventCallback((folder: DataNode) => {
     if (!graph) return;
     const { rootNodes: nodes, childrenByFolderPath } = graph;
@@ -128,8 +142,7 @@ export function ContextMapSurface({
         </div>
       );
     }
-    // Links tell where the nodes of a free map stand.
-    if (!graph || !projection || (layoutMode === 'canvas' && !graph.hasLinks)) {
+    if (!graph || !scene) {
       return (
         <div className="folder-relationship-state" role="status">
           <LoaderCircle className="folder-relationship-spinner" size={18} strokeWidth={1.75} aria-hidden />
@@ -146,23 +159,21 @@ export function ContextMapSurface({
         </div>
       );
     }
-    const shared = {
-      edges: projection.edges,
-      expandedFolderPaths,
-      fileIconTheme,
-      graph,
-      lineFilters,
-      onToggleFolder: toggleFolder,
-    };
-    if (layoutMode === 'radial') return <RadialRelationshipCanvas {...shared} />;
-    if (layoutMode === 'layered') return <LayeredRelationshipCanvas {...shared} />;
     return (
       <RelationshipCanvas
-        {...shared}
-        relationshipCountByNode={projection.relationshipCountByNode}
-        manualOffsetsByNode={manualOffsetsByNode}
-        onManualOffsetsChange={onManualOffsetsChange}
-        onDraggingChange={loader.hold}
+        key={layoutMode}
+        layout={layoutMode}
+        scene={scene}
+        edges={edges}
+        childrenByFolderPath={graph.childrenByFolderPath}
+        openFolders={expandedFolderPaths}
+        fileIconTheme={fileIconTheme}
+        onToggleFolder={toggleFolder}
+        arranging={
+          layoutMode === 'canvas'
+            ? { offsets: manualOffsetsByNode, onDrop: onManualOffsetsChange, onDraggingChange: loader.hold }
+            : null
+        }
       />
     );
   }

@@ -20,21 +20,23 @@ beforeAll(() => page.viewport(1280, 900));
 /** What a window holds of one map. Every call opens it in another window. */
 async function open(disk: { text: string }, layout: string) {
   const port: DataPort = {
-    async listChildren(folder) {
-      const prefix = folder === null ? '' : `${folder}/`;
-      const names = NOTES.filter((path) => path.startsWith(prefix)).map((path) => path.slice(prefix.length));
-      const entries = new Set(names.map((name) => name.split('/')[0]!));
-      return [...entries].map((name): DataNode => ({
-        id: prefix + name,
-        name,
-        path: prefix + name,
-        type: name.endsWith('.md') ? 'markdown' : 'folder',
-      }));
+    listChildren: async () => [],
+    async listFolders(folders) {
+      return folders.map((folder) => {
+        const prefix = folder === '' ? '' : `${folder}/`;
+        const paths = NOTES.filter((path) => path.startsWith(prefix));
+        const names = new Set(paths.map((path) => path.slice(prefix.length).split('/')[0]!));
+        const entries = [...names].map((name): DataNode => ({
+          id: prefix + name,
+          name,
+          path: prefix + name,
+          type: name.endsWith('.md') ? 'markdown' : 'folder',
+        }));
+        return { entries, moreFollow: false };
+      });
     },
-    async readFile(path) {
-      const content = path === MAP ? disk.text : '[[one]] [[five]]';
-      return { path, name: path, type: 'text', content, version: content };
-    },
+    readTexts: async (paths) => paths.map(() => '[[one]] [[five]]'),
+    readFile: async (path) => ({ path, name: path, type: 'text', content: disk.text, version: disk.text }),
     documentPersistence: {
       kind: 'local-fs',
       storageIdentity: `maps ${(storages += 1)}`,
@@ -106,7 +108,8 @@ test('what somebody drags lies there when the map is opened again, and undo take
   const names = ['say "four".md', 'Open ⁨Photos⁩', 'five.md', 'two.md'];
   const distances = () =>
     names.map((name) => placeOf(name).map((place, axis) => place - placeOf('one.md')[axis]!));
-  await vi.waitFor(() => expect(document.getAnimations()).toEqual([]));
+  const isGliding = () => document.querySelector('[data-node-path][style*="transform"]') !== null;
+  await vi.waitFor(() => expect(isGliding()).toBe(false));
   const before = distances();
   first.close();
 

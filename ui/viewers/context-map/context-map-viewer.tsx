@@ -33,7 +33,7 @@ export default function ContextMapViewer({
   workspaceRoot,
 }: PresetViewerRenderContext): ReactNode {
   const { t } = useLocalization();
-  const { folder: dataPort } = useViewerServices();
+  const { folders } = useViewerServices();
   const { state, edit, reset, onHistoryKeyDown } = useStructuredDocumentModel({
     kind: 'context-map',
     documentId: path,
@@ -95,6 +95,16 @@ export default function ContextMapViewer({
       : withLayout(map, { offsets: new Map([...map.layout.offsets, ...changed]) });
   }
 
+  if (!folders) {
+    return (
+      <section className="folder-relationship-view" aria-label={t('workspace.relationships.title')}>
+        <div className="folder-relationship-state is-error" role="alert">
+          <strong>{t('workspace.relationships.failed')}</strong>
+          <span>{t('workspace.relationships.unavailable')}</span>
+        </div>
+      </section>
+    );
+  }
   return (
     <div className="context-map-viewer-shell" role="presentation" onKeyDownCapture={onHistoryKeyDown}>
       {error !== null && (
@@ -109,7 +119,7 @@ export default function ContextMapViewer({
       )}
       <ContextMapSurface
         documentId={path}
-        dataPort={dataPort}
+        folders={folders}
         initialFolder={folder}
         expandedFolderPaths={expandedFolderPaths}
         manualOffsetsByNode={manualOffsetsByNode}

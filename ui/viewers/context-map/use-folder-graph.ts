@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { DataNode } from '../../core/data-node.ts';
 import { isDataResourceDescendant } from '../../core/data-resource-path.ts';
 import { createFilesVisibilityTest, type FilesVisibilitySettings } from '../../core/files-visibility.ts';
@@ -10,7 +10,7 @@ import { isContextMapFilename } from './document/context-map-document.ts';
 import { createFolderGraphLoader, type FolderGraphLoader } from './graph/folder-graph-loader.ts';
 import type { FolderListing } from './graph/folder-relationship-graph.ts';
 
-interface FolderGraphOptions extends Pick<FolderListing, 'dataPort'> {
+interface FolderGraphOptions extends Pick<FolderListing, 'folders'> {
   readonly folder: DataNode;
   readonly expandedFolderPaths: ReadonlySet<string>;
   readonly filesVisibility: FilesVisibilitySettings | undefined;
@@ -18,21 +18,20 @@ interface FolderGraphOptions extends Pick<FolderListing, 'dataPort'> {
 
 /** Follows what happens in the folder. */
 export function useFolderGraph({
-  dataPort,
+  folders,
   folder,
   expandedFolderPaths,
   filesVisibility,
 }: FolderGraphOptions) {
-  const { listChildren, readFile } = dataPort;
   const isShown = useMemo(
     () => (filesVisibility ? createFilesVisibilityTest(filesVisibility) : undefined),
     [filesVisibility],
   );
-  const loader = useMadeFor([listChildren, readFile, folder, isShown], () =>
-    createFolderGraphLoader({ dataPort, folder, isShown }),
+  const { listFolders, readTexts } = folders;
+  const loader = useMadeFor([listFolders, readTexts, folder, isShown], () =>
+    createFolderGraphLoader({ folders, folder, isShown }),
   );
-  // A thousand nodes are drawn in small steps.
-  const state = useDeferredValue(useStoreState(loader));
+  const state = useStoreState(loader);
   useEffect(() => loader.open(expandedFolderPaths), [loader, expandedFolderPaths]);
   useRefreshWithFolder(loader, folder.path);
   return { loader, ...state };

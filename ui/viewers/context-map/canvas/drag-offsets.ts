@@ -1,4 +1,8 @@
 import type { ScenePoint } from '../layout/disclosure-tree.ts';
+import { GLYPH_IN_CARD } from '../layout/free-scene.ts';
+import { RELATIONSHIP_NODE_WIDTH } from '../layout/layout-zones.ts';
+import type { MapNode, SceneFrame } from '../layout/map-scene.ts';
+import { RELATIONSHIP_NODE_HEIGHT } from '../layout/scene-layout.ts';
 
 /** Of a node's offset. */
 export interface RelationshipDragLimits {
@@ -8,25 +12,28 @@ export interface RelationshipDragLimits {
   readonly maxY: number;
 }
 
-type Edges = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>;
-
 /** Between a node and the edges of the open folder that it lies in. */
 const INSET = 12;
 /** Below the folder's name. */
 const TOP_INSET = 44;
 
-/** Keeps a node in its folder. Both rectangles are those on the screen. */
+/** Keeps a node in its folder; on the top level it may go anywhere. `origin` is its offset before. */
 export function createRelationshipDragLimits(
-  node: Edges,
-  folder: Edges,
+  { x, y, frame, within }: MapNode,
   origin: ScenePoint,
-  scale: number,
-): RelationshipDragLimits {
+): RelationshipDragLimits | null {
+  if (!within) return null;
+  const box: SceneFrame = frame ?? {
+    x: x - GLYPH_IN_CARD.x,
+    y: y - GLYPH_IN_CARD.y,
+    width: RELATIONSHIP_NODE_WIDTH,
+    height: RELATIONSHIP_NODE_HEIGHT,
+  };
   return {
-    minX: origin.x + (folder.left - node.left) / scale + INSET,
-    maxX: origin.x + (folder.right - node.right) / scale - INSET,
-    minY: origin.y + (folder.top - node.top) / scale + TOP_INSET,
-    maxY: origin.y + (folder.bottom - node.bottom) / scale - INSET,
+    minX: origin.x + within.x + INSET - box.x,
+    maxX: origin.x + within.x + within.width - INSET - (box.x + box.width),
+    minY: origin.y + within.y + TOP_INSET - box.y,
+    maxY: origin.y + within.y + within.height - INSET - (box.y + box.height),
   };
 }
 

@@ -14,15 +14,12 @@ const describe = (path: string, type: DataNode['type'] = 'markdown'): DataNode =
 
 test('while an agent writes, the map stays, a drag goes on, and the new notes come after it', async () => {
   const names = ['one.md'];
-  const listChildren = vi.fn(async () => names.map((name) => describe(name)));
-  const readFile = async (path: string) => ({
-    ...describe(path),
-    type: 'text' as const,
-    content: '[[one]]',
-    version: null,
-  });
+  const listFolders = vi.fn(async () => [
+    { entries: names.map((name) => describe(name)), moreFollow: false },
+  ]);
+  const readTexts = async (paths: readonly string[]) => paths.map(() => '[[one]]');
   const loader = createFolderGraphLoader({
-    dataPort: { listChildren, readFile },
+    folders: { listFolders, readTexts },
     folder: describe('', 'folder'),
   });
   const shown = () => loader.getState().graph?.rootNodes.map(({ name }) => name);
@@ -33,7 +30,7 @@ test('while an agent writes, the map stays, a drag goes on, and the new notes co
 
   loader.refresh(); // a save that changes no link
   await vi.advanceTimersByTimeAsync(2000);
-  expect(listChildren).toHaveBeenCalledTimes(2);
+  expect(listFolders).toHaveBeenCalledTimes(2);
   expect(loader.getState().graph).toBe(first);
 
   loader.hold(true);
@@ -47,6 +44,6 @@ test('while an agent writes, the map stays, a drag goes on, and the new notes co
   await vi.advanceTimersByTimeAsync(2000);
   expect(shown()).toHaveLength(11);
   expect(loader.getState().graph!.backlinks[0]![1]).toHaveLength(11);
-  expect(listChildren).toHaveBeenCalledTimes(3);
+  expect(listFolders).toHaveBeenCalledTimes(3);
   leave();
 });

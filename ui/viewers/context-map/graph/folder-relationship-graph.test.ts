@@ -1,34 +1,39 @@
 import { expect, test, vi } from 'vitest';
 import type { DataNode } from '../../../core/data-node.ts';
+import type { DataFolderOutline } from '../../../core/data-port.ts';
 import { loadFolderRelationshipGraph } from './folder-relationship-graph.ts';
 import { buildFolderRelationshipProjection } from './folder-relationship-projection.ts';
 
 const ROOT: DataNode = { id: 'root', name: 'Garden', path: '', type: 'folder' };
 
-/** Holds these texts by their paths; a text of null can't be read. */
+/** Holds these texts by their paths; a text of null can't be read. Its answers are short. */
 function createFolder(texts: Readonly<Record<string, string | null>>) {
-  const listChildren = vi.fn(async (folder: string | null): Promise<readonly DataNode[]> => {
-    const prefix = folder === null ? '' : `${folder}/`;
+  function list(folder: string): DataFolderOutline {
+    const prefix = folder === '' ? '' : `${folder}/`;
     const names = Object.keys(texts)
       .filter((path) => path.startsWith(prefix))
       .map((path) => path.slice(prefix.length).split('/'));
-    return [...new Map(names.map(([name, ...rest]) => [name!, rest.length > 0]))].map(([name, isFolder]) => ({
-      id: prefix + name,
-      name,
-      path: prefix + name,
-      type: isFolder ? 'folder' : name.endsWith('.md') ? 'markdown' : 'text',
-    }));
-  });
-  const readFile = vi.fn(async (path: string) => {
-    const content = texts[path];
-    if (typeof content !== 'string') throw new Error('No access');
-    return { path, name: path, type: 'markdown' as const, content, version: null };
-  });
-  return { listChildren, readFile };
+    const entries = [...new Map(names.map(([name, ...rest]) => [name!, rest.length > 0]))];
+    return {
+      entries: entries.map(([name, isFolder]) => ({
+        id: prefix + name,
+        name,
+        path: prefix + name,
+        type: isFolder ? 'folder' : name.endsWith('.md') ? 'markdown' : 'text',
+      })),
+      moreFollow: false,
+    };
+  }
+  return {
+    listFolders: vi.fn(async (paths: readonly string[]) => paths.slice(0, 2).map(list)),
+    readTexts: vi.fn(async (paths: readonly string[]) =>
+      paths.slice(0, 2).map((path) => texts[path] ?? null),
+    ),
+  };
 }
 
 const load = (texts: Readonly<Record<string, string | null>>) =>
-  loadFolderRelationshipGraph({ dataPort: createFolder(texts), folder: ROOT });
+  loadFolderRelationshipGraph({ folders: createFolder(texts), folder: ROOT });
 
 test('a closed folder stands for the links of everything in it', async () => {
   const graph = await load({
@@ -54,31 +59,39 @@ test('a closed folder stands for the links of everything in it', async () => {
 test('of too many files the nearest count, and entries that the file tree hides do not', async () => {
   const objects = Array.from({ length: 1100 }, (_, index) => [`.git/objects/${index}`, '']);
   const far = Array.from({ length: 1000 }, (_, index) => [`far/away/${index}.txt`, '']);
-  const dataPort = createFolder(
+  const folders = createFolder(
     Object.fromEntries([...objects, ...far, ['one.md', '[[two]]'], ['b/two.md', '']]),
   );
   const isShown = ({ name }: DataNode): boolean => !name.startsWith('.');
-  const graph = await loadFolderRelationshipGraph({ dataPort, folder: ROOT, isShown });
+  const graph = await loadFolderRelationshipGraph({ folders, folder: ROOT, isShown });
   expect(graph).toMatchObject({ truncated: true, scannedFileCount: 1000, indexedDocumentCount: 2 });
   expect(graph.childrenByFolderPath.get('far/away')).toHaveLength(1000);
   expect(graph.backlinks).toMatchObject([['b/two.md', [{ sourcePath: 'one.md' }]]]);
-  expect(dataPort.listChildren).not.toHaveBeenCalledWith(expect.stringContaining('.git'), expect.anything());
+  expect(folders.listFolders.mock.calls.flat(2)).not.toContainEqual(expect.stringContaining('.git'));
 });
 
 test('the entries are there before their links, and a folder that has gone hides nothing else', async () => {
   const folder = createFolder({ 'one.md': '[[two]]', 'two.md': '', 'gone/three.md': '' });
-  const dataPort = {
+  const gone: DataFolderOutline = {
+    entries: [],
+    moreFollow: false,
+    failure: { message: 'No access', code: 'EACCES' },
+  };
+  const folders = {
     ...folder,
-    listChildren: (path: string | null) =>
-      path === 'gone' ? Promise.reject(new Error('Gone')) : folder.listChildren(path),
+    listFolders: async ([path = '']: readonly string[]) =>
+      path === 'gone' ? [gone] : folder.listFolders([path]),
   };
   const onEntries = vi.fn();
-  const graph = await loadFolderRelationshipGraph({ dataPort, folder: ROOT, onEntries });
+  const graph = await loadFolderRelationshipGraph({ folders, folder: ROOT, onEntries });
   expect(onEntries.mock.calls).toMatchObject([
     [{ hasLinks: false, backlinks: [], rootNodes: { length: 3 } }],
   ]);
   expect(graph).toMatchObject({ hasLinks: true, backlinks: { length: 1 } });
 
-  const failing = { listChildren: () => Promise.reject(new Error('No access')) };
-  await expect(loadFolderRelationshipGraph({ dataPort: failing, folder: ROOT })).rejects.toThrow('No access');
+  const failing = { ...folder, listFolders: async () => [gone] };
+  await expect(loadFolderRelationshipGraph({ folders: failing, folder: ROOT })).rejects.toMatchObject({
+    message: 'No access',
+    code: 'EACCES',
+  });
 });

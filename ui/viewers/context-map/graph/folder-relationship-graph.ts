@@ -1,8 +1,7 @@
-import { mapWithLimit } from '#shared/map-with-limit.ts';
 import type { DataNode } from '../../../core/data-node.ts';
-import type { DataPort } from '../../../core/data-port.ts';
 import type { MarkdownBacklink } from '../../markdown-workspace.ts';
 import { createMarkdownLinkGraphIndexer } from '../../markdown/links/backlink-index.ts';
+import type { FolderReader } from '../../viewer-services.tsx';
 import { isContextMapFilename } from '../document/context-map-document.ts';
 
 /** The entries below a map's folder, and who links to whom. */
@@ -23,10 +22,8 @@ export interface FolderRelationshipGraph {
   readonly hasLinks: boolean;
 }
 
-type MapFolderPort = Pick<DataPort, 'listChildren' | 'readFile'>;
-
 export interface FolderListing {
-  readonly dataPort: MapFolderPort;
+  readonly folders: FolderReader;
   /** Whether the file tree shows an entry. */
   readonly isShown?: ((entry: DataNode) => boolean) | undefined;
 }
@@ -41,8 +38,8 @@ interface FolderGraphLoading extends FolderListing {
 /** The nearest to the map's folder. */
 const MAX_FOLDER_RELATIONSHIP_FILES = 1000;
 const MAX_FOLDERS = 1000;
-const PARALLEL_FOLDERS = 8;
-const PARALLEL_READS = 8;
+/** So long the page may do nothing else. */
+const SLICE_MS = 8;
 
 /** The same order for everybody: the places of the nodes follow it. */
 const byName = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
@@ -50,22 +47,41 @@ const byName = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 export async function loadFolderRelationshipGraph(
   options: FolderGraphLoading,
 ): Promise<FolderRelationshipGraph> {
-  const { dataPort, signal, onEntries } = options;
   const entries = await scanFolderGraph(options);
-  const notes = dataPort.readFile ? entries.documentNodes.filter(isMarkdown) : [];
+  const notes = entries.documentNodes.filter(isMarkdown);
   if (notes.length === 0) return { ...entries, hasLinks: true };
-  onEntries?.(entries);
-
-  const indexer = createMarkdownLinkGraphIndexer(entries.documentNodes);
-  await mapWithLimit(notes, PARALLEL_READS, async ({ path, name }) => {
-    signal?.throwIfAborted();
-    const file = await dataPort.readFile!(path, signal && { signal }).catch(() => null);
-    signal?.throwIfAborted();
-    // One that can't be read can still be linked to.
-    indexer.indexDocument({ path, name, content: file?.content ?? file?.readOnlyText?.text ?? null });
-  });
-  const { backlinks, indexedDocumentCount } = indexer.createSnapshot();
+  options.onEntries?.(entries);
+  const { backlinks, indexedDocumentCount } = await indexLinks(notes, entries.documentNodes, options);
   return { ...entries, backlinks, indexedDocumentCount, hasLinks: true };
+}
+
+async function indexLinks(
+  notes: readonly DataNode[],
+  documents: readonly DataNode[],
+  { folders, signal }: FolderGraphLoading,
+) {
+  const indexer = createMarkdownLinkGraphIndexer(documents);
+  const read = (from: number) => folders.readTexts(notes.slice(from).map(({ path }) => path));
+  let sliceEnd = performance.now() + SLICE_MS;
+  let reading = read(0);
+  for (let next = 0; next < notes.length;) {
+    const texts = await reading;
+    if (texts.length === 0) throw new Error('The notes can’t be read.');
+    const end = next + texts.length;
+    if (end < notes.length) reading = read(end); // while these are looked through
+    reading.catch(() => {}); // whoever waits for it hears of it
+    for (const content of texts) {
+      signal?.throwIfAborted();
+      const { path, name } = notes[next]!;
+      indexer.indexDocument({ path, name, content }); // one that can't be read can still be linked to
+      next += 1;
+      if (performance.now() > sliceEnd) {
+        await new Promise((resolve) => setTimeout(resolve));
+        sliceEnd = performance.now() + SLICE_MS;
+      }
+    }
+  }
+  return indexer.createSnapshot();
 }
 
 /** Goes through the folders level by level, so that the nearest files count when there are too many. */
@@ -73,25 +89,20 @@ async function scanFolderGraph({ folder, signal, ...listing }: FolderGraphLoadin
   const childrenByFolderPath = new Map<string, readonly DataNode[]>();
   const documentNodes: DataNode[] = [];
   let truncated = false;
-  let level = [folder];
-  while (level.length > 0 && !truncated) {
-    const next: DataNode[] = [];
-    for (let index = 0; index < level.length && !truncated; index += PARALLEL_FOLDERS) {
-      signal?.throwIfAborted();
-      const folders = level.slice(index, index + PARALLEL_FOLDERS);
-      const lists = await Promise.all(folders.map((each) => listMapFolder(listing, each, each === folder)));
-      signal?.throwIfAborted();
-      for (const [place, { entries, isCut }] of lists.entries()) {
-        childrenByFolderPath.set(normalizeNodePath(folders[place]!.path), entries);
-        truncated ||= isCut || childrenByFolderPath.size > MAX_FOLDERS;
-        for (const entry of entries) {
-          if (entry.type === 'folder') next.push(entry);
-          else if (documentNodes.length < MAX_FOLDER_RELATIONSHIP_FILES) documentNodes.push(entry);
-          else truncated = true;
-        }
-      }
+  const waiting = [folder];
+  while (waiting.length > 0 && !truncated) {
+    const lists = await listMapFolders(listing, waiting);
+    signal?.throwIfAborted();
+    for (const { entries, isCut, failure } of lists) {
+      const listed = waiting.shift()!;
+      if (failure && listed === folder) throw Object.assign(new Error(failure.message), failure);
+      childrenByFolderPath.set(normalizeNodePath(listed.path), entries);
+      const files = entries.filter(({ type }) => type !== 'folder');
+      const room = MAX_FOLDER_RELATIONSHIP_FILES - documentNodes.length;
+      documentNodes.push(...files.slice(0, room));
+      truncated ||= isCut || files.length > room || childrenByFolderPath.size > MAX_FOLDERS;
+      waiting.push(...entries.filter(({ type }) => type === 'folder'));
     }
-    level = next;
   }
   return {
     folder,
@@ -116,40 +127,39 @@ export async function listOpenFolders(
   let level = graph.rootNodes;
   while (level.length > 0) {
     const open = level.filter(({ type, path }) => type === 'folder' && expandedFolderPaths.has(path));
-    const lists = await mapWithLimit(open, PARALLEL_FOLDERS, async (folder) => {
-      const known = childrenByFolderPath.get(normalizeNodePath(folder.path));
-      const entries = known ?? (await listMapFolder(listing, folder, false)).entries;
-      childrenByFolderPath.set(normalizeNodePath(folder.path), entries);
-      return entries;
-    });
-    level = lists.flat();
+    const unlisted = open.filter(({ path }) => !childrenByFolderPath.has(normalizeNodePath(path)));
+    while (unlisted.length > 0) {
+      for (const { entries } of await listMapFolders(listing, unlisted)) {
+        childrenByFolderPath.set(normalizeNodePath(unlisted.shift()!.path), entries);
+      }
+    }
+    level = open.flatMap(({ path }) => childrenByFolderPath.get(normalizeNodePath(path)) ?? []);
   }
   return childrenByFolderPath.size === graph.childrenByFolderPath.size
     ? graph
     : { ...graph, childrenByFolderPath };
 }
 
-/** Without maps: they are views of the folder, and no part of it. */
-async function listMapFolder(
-  { dataPort, isShown = () => true }: FolderListing,
-  folder: DataNode,
-  isNeeded: boolean,
-): Promise<{ readonly entries: readonly DataNode[]; readonly isCut: boolean }> {
-  let listed: readonly DataNode[];
-  try {
-    listed = await dataPort.listChildren(folder.path || null, MAX_FOLDER_RELATIONSHIP_FILES + 1);
-  } catch (error) {
-    if (isNeeded) throw error;
-    listed = []; // it has gone meanwhile, or is somebody else's; the others are still to be seen
-  }
-  const entries = listed
-    .filter((entry) => !isContextMapFilename(entry.name) && isShown(entry))
-    .toSorted(
-      (one, other) =>
-        Number(other.type === 'folder') - Number(one.type === 'folder') ||
-        byName.compare(one.name, other.name),
-    );
-  return { entries, isCut: listed.at(-1)?.moreFollow === true };
+/** The first of them. Without maps: they are views of the folder, and no part of it. */
+async function listMapFolders(
+  { folders: reader, isShown = () => true }: FolderListing,
+  folders: readonly DataNode[],
+) {
+  const paths = folders.map(({ path }) => path);
+  const outlines = await reader.listFolders(paths, MAX_FOLDER_RELATIONSHIP_FILES + 1);
+  if (outlines.length === 0) throw new Error('The folder can’t be read.');
+  return outlines.map((outline) => {
+    const shown = outline.entries.filter((entry) => !isContextMapFilename(entry.name) && isShown(entry));
+    return {
+      failure: outline.failure,
+      isCut: outline.moreFollow,
+      entries: shown.toSorted(
+        (one, other) =>
+          Number(other.type === 'folder') - Number(one.type === 'folder') ||
+          byName.compare(one.name, other.name),
+      ),
+    };
+  });
 }
 
 const isMarkdown = ({ type, name }: DataNode): boolean => type === 'markdown' || /\.mdx?$/i.test(name);

@@ -106,7 +106,7 @@ export const RELATIONSHIP_NODE_WIDTH = 112;
 export const EXPANDED_GROUP_MAX_COLUMNS = 5;
 /** At the sides of an open folder, its border included. */
 export const EXPANDED_GROUP_SIDES = 50;
-const EXPANDED_GROUP_HORIZONTAL_GAP = 32;
+export const EXPANDED_GROUP_HORIZONTAL_GAP = 32;
 
 export function getExpandedFolderPreferredWidth(childCount: number): number {
   const columns = Math.min(EXPANDED_GROUP_MAX_COLUMNS, Math.max(1, Math.floor(childCount)));

@@ -30,7 +30,8 @@ export interface RadialRelationshipSceneLayout {
   readonly hierarchyEdges: readonly RadialRelationshipHierarchyEdge[];
 }
 
-const RADIAL_RELATIONSHIP_RING_GAP = 148;
+/** At least. */
+export const RADIAL_RELATIONSHIP_RING_GAP = 148;
 /** The room of a node on its ring. */
 const RADIAL_RELATIONSHIP_NODE_ARC_LENGTH = 132;
 const RADIAL_RELATIONSHIP_SCENE_PADDING = 124;

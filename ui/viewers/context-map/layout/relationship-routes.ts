@@ -1,5 +1,6 @@
 import { roundToHundredths } from '../document/context-map-document.ts';
 import type { ScenePoint } from './disclosure-tree.ts';
+import { RADIAL_RELATIONSHIP_RING_GAP } from './radial-layout.ts';
 
 /*
  * The lines between nodes, as path data in scene units. Each depends only on its own two ends, so that a node can move
@@ -80,11 +81,41 @@ export function routeRadialHierarchyRelationships(
     const turn = takeShorterWay(target.angle - sourceAngle);
     if (isFromRoot || Math.abs(turn) < 0.0001) return { id, path: `M ${start} L ${end}` };
 
-    const middle = (source.radius + target.radius) / 2;
+    const middle = getBranchRadius(source, target);
     const radius = roundToHundredths(middle);
     const arc = `A ${radius} ${radius} 0 0 ${turn >= 0 ? 1 : 0} ${at(middle, sourceAngle + turn)}`;
     return { id, path: `M ${start} L ${at(middle, sourceAngle)} ${arc} L ${end}` };
   });
+}
+
+/** In the middle between two rings; of a ring that is far away near to it, or thousands of lines would fill the way there. */
+function getBranchRadius(source: RadialRelationshipRoutePoint, target: RadialRelationshipRoutePoint): number {
+  return Math.max((source.radius + target.radius) / 2, target.radius - RADIAL_RELATIONSHIP_RING_GAP / 2);
+}
+
+/** The same lines from one parent to all its children, in which what they share is drawn once. */
+export function routeRadialBranches(
+  center: ScenePoint,
+  source: RadialRelationshipRoutePoint,
+  targets: readonly RadialRelationshipRoutePoint[],
+): string {
+  if (source.radius === 0 || targets.length === 1) {
+    const inputs = targets.map((target) => ({ id: '', center, source, target }));
+    return routeRadialHierarchyRelationships(inputs)
+      .map(({ path }) => path)
+      .join(' ');
+  }
+  const at = (radius: number, angle: number): string =>
+    write({ x: center.x + Math.cos(angle) * radius, y: center.y + Math.sin(angle) * radius });
+  const radius = roundToHundredths(getBranchRadius(source, targets[0]!));
+  const arcTo = (angle: number): string => `A ${radius} ${radius} 0 0 1 ${at(radius, angle)}`;
+  const angles = [source.angle, ...targets.map(({ angle }) => angle)].toSorted((one, other) => one - other);
+  const trunk = `M ${at(source.radius + NODE_INSET, source.angle)} L ${at(radius, source.angle)}`;
+  const arcs = `M ${at(radius, angles[0]!)} ${arcTo(source.angle)} ${arcTo(angles.at(-1)!)}`;
+  const spokes = targets.map(
+    ({ angle, radius: end }) => `M ${at(radius, angle)} L ${at(end - NODE_INSET, angle)}`,
+  );
+  return [trunk, arcs, ...spokes].join(' ');
 }
 
 /** A curve that leans towards the middle. */
@@ -115,6 +146,21 @@ export function routeLayeredHierarchyRelationships(
     const way = isStraight ? '' : `L ${write({ x: start.x, y })} L ${write({ x: end.x, y })} `;
     return { id, path: `M ${write(start)} ${way}L ${write(end)}` };
   });
+}
+
+/** The same lines from one parent to all its children, in which what they share is drawn once. */
+export function routeLayeredBranches(
+  source: LayeredRelationshipRoutePoint,
+  targets: readonly LayeredRelationshipRoutePoint[],
+): string {
+  const start = { x: source.x, y: source.y + source.inset };
+  const y = (start.y + targets[0]!.y - targets[0]!.inset) / 2;
+  const places = [source.x, ...targets.map(({ x }) => x)].toSorted((one, other) => one - other);
+  const spokes = targets.map(
+    ({ x, y: end, inset }) => `M ${write({ x, y })} L ${write({ x, y: end - inset })}`,
+  );
+  const bar = `M ${write({ x: places[0]!, y })} L ${write({ x: places.at(-1)!, y })}`;
+  return [`M ${write(start)} L ${write({ x: start.x, y })}`, bar, ...spokes].join(' ');
 }
 
 export function routeLayeredReferenceRelationship(source: ScenePoint, target: ScenePoint): string {

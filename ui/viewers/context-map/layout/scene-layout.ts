@@ -36,7 +36,7 @@ interface Size {
   readonly height: number;
 }
 
-const RELATIONSHIP_NODE_HEIGHT = 78;
+export const RELATIONSHIP_NODE_HEIGHT = 78;
 const RELATIONSHIP_SCENE_MIN_WIDTH = 1120;
 const RELATIONSHIP_SCENE_MIN_HEIGHT = 640;
 const RELATIONSHIP_FOLDER_GAP = 72;

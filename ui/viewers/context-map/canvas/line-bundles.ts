@@ -1,0 +1,50 @@
+import { normalizeNodePath } from '../graph/folder-relationship-graph.ts';
+import type { MapLine, MapLink } from '../layout/map-scene.ts';
+
+/** Lines of one look. They are drawn as one element: thousands of them would take longer than a frame. */
+export interface LineBundle {
+  readonly key: string;
+  readonly strength: number;
+  /** They go to the node that somebody drags, or to one in it. */
+  readonly isMoving: boolean;
+  readonly links: readonly MapLink[];
+  readonly path: string;
+}
+
+export function bundleLinks(links: readonly MapLink[], draggedPath: string | null): readonly LineBundle[] {
+  const bundles = new Map<string, LineBundle & { links: MapLink[] }>();
+  for (const link of links) {
+    const { strength, sourceId, targetId } = link;
+    const isMoving = draggedPath !== null && [sourceId, targetId].some((end) => isAtOrIn(end, draggedPath));
+    const key = `${strength} ${isMoving}`;
+    const known = bundles.get(key);
+    if (known) known.links.push(link);
+    else bundles.set(key, { key, strength, isMoving, links: [link], path: '' });
+  }
+  return [...bundles.values()].map((bundle) => ({
+    ...bundle,
+    path: bundle.links.map(({ path }) => path).join(' '),
+  }));
+}
+
+interface LinkedNodes {
+  readonly paths: ReadonlySet<string>;
+  readonly links: readonly MapLink[];
+  readonly hierarchy: readonly MapLine[];
+}
+
+/** The lines of a node, and all nodes at their ends. */
+export function findLinked(
+  path: string | null,
+  links: readonly MapLink[],
+  hierarchy: readonly MapLine[],
+): LinkedNodes {
+  const touches = ({ sourceId, targetId }: MapLine): boolean => sourceId === path || targetId === path;
+  const own = { links: links.filter(touches), hierarchy: hierarchy.filter(touches) };
+  const ends = [...own.links, ...own.hierarchy].flatMap(({ sourceId, targetId }) => [sourceId, targetId]);
+  return { ...own, paths: new Set(path === null ? [] : [path, ...ends]) };
+}
+
+export function isAtOrIn(path: string, folderPath: string): boolean {
+  return `${normalizeNodePath(path)}/`.startsWith(`${normalizeNodePath(folderPath)}/`);
+}
