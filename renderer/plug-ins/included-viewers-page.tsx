@@ -49,9 +49,11 @@ export function IncludedViewersPage({ isSearched }: IncludedViewersPageProps): R
   const wanted = query.trim().toLocaleLowerCase(locale);
   const rows = INCLUDED_VIEWERS.map(({ id, icon: Icon, viewers }) => {
     const label = t(`plugins.included.${id}`);
-    const extensions = FILE_FORMATS.filter(({ defaultViewer }) =>
-      (viewers as readonly ViewerId[]).includes(defaultViewer),
-    ).flatMap((format) => format.extensions ?? []);
+    const extensions = viewers.flatMap((viewer) =>
+      FILE_FORMATS.filter(({ defaultViewer }) => defaultViewer === viewer).flatMap(
+        (format) => format.extensions ?? [],
+      ),
+    );
     return { id, label, extensions, icon: <Icon size={15} strokeWidth={1.75} aria-hidden /> };
   })
     .filter(({ label, extensions }) =>

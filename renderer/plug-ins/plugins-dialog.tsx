@@ -42,16 +42,20 @@ export function DesktopPluginsDialog({ packs, installed, onClose }: PluginsDialo
       icon={<Blocks size={15} strokeWidth={1.75} />}
       onClose={onClose}
       navigationLabel={t('plugins.sections')}
-      navigation={SECTIONS.map(([id, Icon]) => (
-        <SidebarRow
-          key={id}
-          active={id === current}
-          icon={<Icon size={15} strokeWidth={1.75} />}
-          label={t(`plugins.section.${id}`)}
-          meta={counts[id] || undefined}
-          onClick={() => setCurrent(id)}
-        />
-      ))}
+      navigation={
+        <div>
+          {SECTIONS.map(([id, Icon]) => (
+            <SidebarRow
+              key={id}
+              active={id === current}
+              icon={<Icon size={15} strokeWidth={1.75} />}
+              label={t(`plugins.section.${id}`)}
+              meta={counts[id] || undefined}
+              onClick={() => setCurrent(id)}
+            />
+          ))}
+        </div>
+      }
     >
       {current === 'installed' ? (
         <InstalledPluginsPage packs={packs} snapshot={snapshot} />

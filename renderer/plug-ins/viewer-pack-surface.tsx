@@ -96,9 +96,7 @@ function ViewerPackSession({
         aria-label={t('workspace.viewerPack.surfaceAria', { viewer })}
         aria-busy={(isCommitted && status === 'loading') || undefined}
         hidden={status === 'error'}
-      >
-        {viewer /* seen while a menu lies there */}
-      </div>
+      />
       {status === 'error' && (
         <EditorUnavailableState
           message={

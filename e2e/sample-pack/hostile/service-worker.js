@@ -1,0 +1,2 @@
+// It need not do anything: to be there would be enough.
+onfetch = () => {};

@@ -1,0 +1,2 @@
+// @ts-nocheck -- it runs in a worker that outlives the view
+onconnect = ({ ports: [line] }) => line.postMessage('OUT');
