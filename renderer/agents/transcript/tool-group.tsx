@@ -18,6 +18,7 @@ import type { AgentActivity } from '#shared/agents/contract/display.ts';
 import { ActivityDetail } from './activity-detail.tsx';
 import { describeActivity, type ActivityGlyph } from './activity-view.ts';
 import { nameActivity, shownStatus } from './name-activity.ts';
+import { RenderFallback } from './render-fallback.tsx';
 
 const GLYPHS: Readonly<Record<ActivityGlyph, LucideIcon>> = {
   command: SquareTerminal,
@@ -46,8 +47,7 @@ function countFitting(count: number, width: number): number {
 
 /** What an agent has done in one go: a row of signs, and below it the one that somebody looks into. */
 export function ToolGroup({ activities }: { readonly activities: readonly AgentActivity[] }): ReactNode {
-  const localization = useLocalization();
-  const { t, formatNumber } = localization;
+  const { t, formatNumber } = useLocalization();
   const rail = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
   const [isWhole, setWhole] = useState(false);
@@ -64,24 +64,23 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
   const rest = activities.slice(first.length);
   const shown = isWhole ? activities : first;
   const open = shown.find(({ id }) => id === openId);
-  const drawSign = (activity: AgentActivity) => {
-    const { id } = activity;
-    const label = nameActivity(activity, localization);
-    const Glyph = GLYPHS[describeActivity(activity).glyph];
-    return (
-      <button
-        key={id}
-        type="button"
-        title={label}
-        aria-label={label}
-        aria-expanded={id === openId}
-        data-status={shownStatus(activity)}
-        onClick={() => setOpenId(id === openId ? null : id)}
-      >
-        <Glyph size={15} strokeWidth={1.75} aria-hidden />
-      </button>
-    );
-  };
+  const undrawable = t('agent.problem.undrawable');
+  const drawSign = (activity: AgentActivity): ReactNode => (
+    <RenderFallback
+      key={activity.id}
+      fallback={
+        <button type="button" disabled title={undrawable} aria-label={undrawable} data-status="failed">
+          <CircleAlert size={15} strokeWidth={1.75} aria-hidden />
+        </button>
+      }
+    >
+      <Sign
+        activity={activity}
+        isOpen={activity.id === openId}
+        onToggle={() => setOpenId(activity.id === openId ? null : activity.id)}
+      />
+    </RenderFallback>
+  );
   return (
     <div className="agent-tool-group">
       <div ref={rail} className="agent-tool-rail">
@@ -101,8 +100,35 @@ export function ToolGroup({ activities }: { readonly activities: readonly AgentA
         )}
         {isWhole && rest.map(drawSign)}
       </div>
-      {open && <ActivityDetail activity={open} />}
+      {open && (
+        <RenderFallback key={open.id} fallback={<p className="agent-transcript-notice">{undrawable}</p>}>
+          <ActivityDetail activity={open} />
+        </RenderFallback>
+      )}
     </div>
+  );
+}
+
+interface SignProps {
+  readonly activity: AgentActivity;
+  readonly isOpen: boolean;
+  readonly onToggle: () => void;
+}
+
+function Sign({ activity, isOpen, onToggle }: SignProps): ReactNode {
+  const label = nameActivity(activity, useLocalization());
+  const Glyph = GLYPHS[describeActivity(activity).glyph];
+  return (
+    <button
+      type="button"
+      title={label}
+      aria-label={label}
+      aria-expanded={isOpen}
+      data-status={shownStatus(activity)}
+      onClick={onToggle}
+    >
+      <Glyph size={15} strokeWidth={1.75} aria-hidden />
+    </button>
   );
 }
 

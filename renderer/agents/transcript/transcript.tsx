@@ -1,7 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import {
   memo,
-  useEffect,
   useEffectEvent,
   useLayoutEffect,
   useRef,
@@ -134,7 +133,8 @@ const Row = memo(({ row, isLast, isWorking, opened }: RowProps): ReactNode => {
       place.current!.animate({ opacity: [0, 1] }, FADE);
   });
   useLayoutEffect(() => fadeIn(), []);
-  useEffect(() => {
+  // Before the browser looks at it for the first time: it tells that only once.
+  useLayoutEffect(() => {
     const element = place.current!;
     const draw = (event: Event): void => {
       if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setDrawn(true);
