@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { LocalizationProvider, useLocalization } from '#localization/localization-provider.tsx';
 import { bootstrapRendererLocalization } from '#localization/renderer-localization.ts';
@@ -34,6 +34,7 @@ async function showApplication(): Promise<void> {
     connectDiagrams(desktop);
     if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);
     if (desktop) saveDocumentsOnRequest(desktop);
+    const Screen = await chooseScreen();
     root.render(
       <LocalizationProvider
         initialState={state}
@@ -42,7 +43,7 @@ async function showApplication(): Promise<void> {
         loadCatalog={loadCatalog}
         client={client}
       >
-        <Application />
+        <Screen />
       </LocalizationProvider>,
     );
   } catch (error) {
@@ -56,6 +57,15 @@ async function showApplication(): Promise<void> {
       />,
     );
   }
+}
+
+/** No release has test screens: the build leaves out what stands behind this condition. */
+async function chooseScreen(): Promise<ComponentType> {
+  if (import.meta.env.MODE !== 'production') {
+    const { findHarness } = await import('./harnesses/harnesses.ts');
+    return (await findHarness()) ?? Application;
+  }
+  return Application;
 }
 
 function Application(): ReactNode {

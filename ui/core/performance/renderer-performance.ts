@@ -36,7 +36,7 @@ interface DurationStatistics {
   readonly max: number;
 }
 
-interface LongTask {
+export interface LongTask {
   readonly startTime: number;
   readonly duration: number;
 }
@@ -243,7 +243,8 @@ function nameOnTimeline(traceId: string, stage: RendererPerformanceStage) {
   return { mark: start + stage, measure: `${start}file_select_to_${stage}` };
 }
 
-function observeLongTasks(onTask: (task: LongTask) => void): PerformanceObserver | null {
+/** Null where the browser knows none. */
+export function observeLongTasks(onTask: (task: LongTask) => void): PerformanceObserver | null {
   try {
     const observer = new PerformanceObserver((list) => list.getEntries().forEach(onTask));
     observer.observe({ type: 'longtask', buffered: true });
@@ -269,7 +270,8 @@ function dropOldest<Value>(map: Map<string, Value>, limit: number): Value | unde
   return oldest[1];
 }
 
-function summarize(durations: readonly number[]): DurationStatistics {
+/** All 0 when there are none. */
+export function summarize(durations: readonly number[]): DurationStatistics {
   const sorted = durations.toSorted((one, other) => one - other);
   return {
     samples: sorted.length,
