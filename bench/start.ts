@@ -4,11 +4,11 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { chromium, type Browser } from 'playwright';
+import { chromium } from 'playwright';
 import { launchApplication } from '../e2e/launch.ts';
 import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { median, type Figure } from './parts/figure.ts';
-import { waitForPage } from './parts/wait-for-page.ts';
+import { firstText } from './parts/first-text.ts';
 
 const ROUNDS = 9;
 const MOST_TIMES = 1.7;
@@ -75,18 +75,4 @@ async function startTrivial(profile: string): Promise<number> {
   browser.kill();
   await once(browser, 'exit');
   return read - start;
-}
-
-/** When the page at that address has first shown a text. */
-async function firstText(browser: Browser, address: string): Promise<number> {
-  const page = await waitForPage(browser, address);
-  return page.evaluate(async () => {
-    const drawn = await new Promise<PerformanceEntry>((resolve) => {
-      const observer = new PerformanceObserver((list) => {
-        for (const entry of list.getEntriesByName('first-contentful-paint')) resolve(entry);
-      });
-      observer.observe({ type: 'paint', buffered: true });
-    });
-    return performance.timeOrigin + drawn.startTime;
-  });
 }

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { unpackArchive } from '../main/agents/activation/unpack-archive.ts';
+import { unpackArchive } from '#local-api/downloads/unpack-archive.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const ROUNDS = 5;

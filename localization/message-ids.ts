@@ -11,6 +11,7 @@ import type settings from '../locales/renderer/en/settings.json';
 import type sourceControl from '../locales/renderer/en/source-control.json';
 import type shell from '../locales/renderer/en/shell.json';
 import type terminal from '../locales/renderer/en/terminal.json';
+import type updates from '../locales/renderer/en/updates.json';
 
 /** One entry for each file in locales/renderer/en. */
 interface PageCatalogs {
@@ -26,6 +27,7 @@ interface PageCatalogs {
   'source-control': typeof sourceControl;
   shell: typeof shell;
   terminal: typeof terminal;
+  updates: typeof updates;
 }
 
 /** The messages of the page: file name, dot, key in the file. */

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
 import { startAgentActivation } from './agents/activation/activation.ts';
@@ -17,6 +18,7 @@ import type { DesktopLaunchIntent } from './launch/launch-intent.ts';
 import { offersFeature } from './launch/release-features.ts';
 import { readReleaseSettings } from './launch/release-settings.ts';
 import { startLaunches } from './launch/launches.ts';
+import { keepMenuEntry } from './launch/menu-entry.ts';
 import { startLocalization } from './localization/localization.ts';
 import { startPlatform } from './platform/platform.ts';
 import { startApps } from './previews/apps/apps.ts';
@@ -28,6 +30,7 @@ import { startTelemetry } from './telemetry/telemetry.ts';
 import { startTerminals } from './terminals/terminals.ts';
 import { createTrustedIpcMain } from './trusted-ipc.ts';
 import { startNativeMenu } from './windows/menus/native-menu.ts';
+import { startUpdates } from './updates/updates.ts';
 import { startWindows } from './windows/windows.ts';
 
 export interface ApplicationSetup {
@@ -129,10 +132,26 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     const { startPlugIns } = await import('./plug-ins/plug-ins.ts');
     startPlugIns({ runtime, ipc, userDataPath, version: buildInfo.version, locale, windows, projects });
   }
-  const { telemetryAddress, feedbackAddress } = readReleaseSettings(runtime.facts);
-  startTelemetry({ runtime, ipc, buildInfo, userDataPath, windows, address: telemetryAddress });
-  startFeedback({ ipc, buildInfo, address: feedbackAddress });
-  const menu = startNativeMenu({ runtime, appName, locale, windows, themes, hosts });
+  const settings = readReleaseSettings(runtime.facts);
+  startTelemetry({ runtime, ipc, buildInfo, userDataPath, windows, address: settings.telemetryAddress });
+  startFeedback({ ipc, buildInfo, address: settings.feedbackAddress });
+  const updates = await startUpdates({
+    runtime,
+    settings,
+    ipc,
+    buildInfo,
+    appName,
+    userDataPath,
+    platform,
+    locale,
+    windows,
+  });
+  const menu = startNativeMenu({ runtime, appName, locale, windows, themes, hosts, updates });
 
   await startLaunches({ ...setup, windows, projects, locale });
+  if (runtime.facts.packaged && platform.target.platform === 'linux') {
+    const program = runtime.facts.scriptProgram;
+    const entry = { name: appName, id: path.basename(userDataPath), program, icon: iconPath };
+    keepMenuEntry(entry).catch((error: unknown) => console.warn('The menu has no entry:', error));
+  }
 }

@@ -26,6 +26,7 @@ const { applicationName, userDataPath } = configureDesktopApplicationIdentity({
   runtime,
   channel: packagedBuild?.channel ?? 'dev',
 });
+if (facts.packaged) process.argv.splice(1, 1); // this script: whoever starts a package names only what to open
 const launchIntent = createDesktopLaunchIntent({ isPackaged: facts.packaged });
 
 const isFirst = await explained(

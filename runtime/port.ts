@@ -359,29 +359,9 @@ export interface PlatformExtras {
     buttons?(window: AppWindow, visible: boolean | null, at: { x: number; y: number } | null): void;
     overlay?(window: AppWindow, colors: { background: string; symbols: string; height: number }): void;
   };
-  updater?: () => Updater;
 }
 export type MenuItem =
   | 'separator'
   | { standard: string }
   | { id: string; text: string; shortcut?: string; marked?: boolean; run(): void }
   | { id?: string; text: string; items: readonly MenuItem[] };
-interface Updater extends Source<{
-  checking: void;
-  available: Wire;
-  'not-available': Wire;
-  progress: Wire;
-  downloaded: Wire;
-  failed: Error;
-}> {
-  configure(settings: {
-    feed: string | null;
-    channel: string | null;
-    prereleases: boolean;
-    useDevelopmentFeed: boolean;
-    log(line: string): void;
-  }): void;
-  check(): Promise<Wire>;
-  download(): Promise<void>;
-  installAndRestart(): void;
-}

@@ -63,7 +63,7 @@ const ADAPTERS: Readonly<Record<DesktopPlatform, PlatformAdapter>> = {
 };
 
 export function createDesktopPlatformHost(
-  runtime: Pick<DesktopRuntime, 'extras' | 'secrets'>,
+  runtime: Pick<DesktopRuntime, 'extras' | 'facts' | 'secrets'>,
   { platform, arch }: { readonly platform: string; readonly arch: string } = process,
 ): DesktopPlatformHost {
   const target = createDesktopTargetFromProcess({ platform, arch });
@@ -83,7 +83,7 @@ export function createDesktopPlatformHost(
       backend: hasKeyring ? runtime.secrets.backend() : null,
     },
     documentConversion: { supportedInputs: documents.supportedInputs },
-    updater: { supported: runtime.extras.updater !== undefined, installMode },
+    updater: { supported: runtime.facts.packaged && target.platform === 'linux', installMode },
   });
   return Object.freeze({
     target,

@@ -5,6 +5,8 @@ import type { NativeTranslator } from '../localization/native-catalog-loader.ts'
 export interface QuitCompanion {
   /** Completes when nothing runs any more. When it fails, the application stays. */
   closeAll(): Promise<unknown>;
+  /** Something stays open, and so does the application, which may already have closed this service. */
+  stay?(): void;
   /** What a restart would interrupt now; null for nothing. */
   findRestartBlocker?(): RestartBlocker | null;
 }
@@ -62,7 +64,7 @@ export function createQuitting({ runtime, t, showWindow }: QuitDependencies): Qu
       if (runtime.windows().length > 0) {
         // Somebody has started the application again meanwhile, and works in that window.
         state = 'running';
-        isWanted = false;
+        stay();
         return;
       }
       state = 'closed';
@@ -70,7 +72,7 @@ export function createQuitting({ runtime, t, showWindow }: QuitDependencies): Qu
     } catch (error) {
       console.error('Unable to stop application resources:', error);
       state = 'running';
-      isWanted = false;
+      stay();
       await showWindow(); // an application without a window could not be reached any more
       await runtime.dialogs.ask({
         kind: 'warning',
@@ -83,9 +85,14 @@ export function createQuitting({ runtime, t, showWindow }: QuitDependencies): Qu
     }
   }
 
+  function stay(): void {
+    isWanted = false;
+    for (const companion of companions) companion.stay?.();
+  }
+
   return Object.freeze({
     join: (companion: QuitCompanion) => void companions.push(companion),
-    cancel: () => void (isWanted = false),
+    cancel: stay,
     listRestartBlockers: () =>
       companions.map((companion) => companion.findRestartBlocker?.() ?? null).filter((one) => one !== null),
   });

@@ -20,8 +20,9 @@ export function createRuntimeFacts(options: {
   return Object.freeze({
     packaged,
     version,
-    scriptProgram: process.execPath,
-    scriptSwitch: null,
+    // An update brings another Node and later takes this one away; what starts both of them stays.
+    scriptProgram: packaged ? path.join(path.dirname(applicationFolder), 'marrovek') : process.execPath,
+    scriptSwitch: packaged ? 'MARROVEK_RUN_SCRIPT' : null,
     folders: Object.freeze({
       application: applicationFolder,
       resources: packaged ? path.join(applicationFolder, 'resources') : applicationFolder,

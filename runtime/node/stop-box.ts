@@ -28,5 +28,6 @@ function listPrograms(title: string, text: string): readonly (readonly [string, 
   return [
     ['zenity', ['--error', '--no-markup', `--title=${title}`, `--text=${text}`]],
     ['kdialog', ['--title', title, '--error', text]],
+    ['notify-send', ['--urgency=critical', title, text]],
   ];
 }

@@ -8,7 +8,7 @@ import {
 } from './platform-contract.ts';
 
 /** One file of a release, with the proof of where it comes from. */
-interface DesktopArtifactDescriptor {
+export interface DesktopArtifactDescriptor {
   readonly platform: DesktopPlatform;
   readonly arch: DesktopArchitecture;
   readonly kind: DesktopArtifactKind;

@@ -1,6 +1,7 @@
 import { inquiry, request, subscription } from '../bridge-member.ts';
 import type { FeedbackSubmission } from './feedback-submission.ts';
 import type { TelemetryDisclosure, TelemetryState } from './telemetry-contract.ts';
+import type { UpdateState } from './update-state.ts';
 
 export const telemetryBridge = {
   getTelemetryState: inquiry<TelemetryState>('telemetry:get-state'),
@@ -11,13 +12,15 @@ export const telemetryBridge = {
 };
 
 export const updateBridge = {
-  getUpdateState: inquiry('updates:get-state'),
-  checkForUpdates: inquiry('updates:check'),
-  downloadUpdate: inquiry('updates:download'),
-  updateNow: inquiry('updates:update-now'),
-  installUpdate: inquiry('updates:install'),
-  setAutomaticallyDownloadUpdates: request('updates:set-automatically-download'),
-  onUpdateStateChanged: subscription('updates:state'),
+  getUpdateState: inquiry<UpdateState>('updates:get-state'),
+  checkForUpdates: inquiry<UpdateState>('updates:check'),
+  downloadUpdate: inquiry<UpdateState>('updates:download'),
+  updateNow: inquiry<UpdateState>('updates:update-now'),
+  installUpdate: inquiry<UpdateState>('updates:install'),
+  setAutomaticallyDownloadUpdates: request<{ readonly enabled: boolean }, UpdateState>(
+    'updates:set-automatically-download',
+  ),
+  onUpdateStateChanged: subscription<UpdateState>('updates:state'),
 };
 
 export const feedbackBridge = {

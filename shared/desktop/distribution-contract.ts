@@ -23,6 +23,9 @@ interface CoordinateRequest {
 const DESKTOP_PUBLIC_DOWNLOAD_ORIGIN = 'https://downloads.marrovek.invalid';
 const DESKTOP_STABLE_UPDATE_ORIGIN = 'https://updates.marrovek.invalid';
 
+/** The storage that holds every published release, and is served under both of them. */
+export const DESKTOP_RELEASE_BUCKET = 'marrovek-desktop';
+
 const DESKTOP_UPDATE_TRACK_BY_PLATFORM = { macos: 'squirrel', windows: 'nsis', linux: 'appimage' } as const;
 
 /** Where installed builds of the channel look for newer ones; null for builds that are never published. */
@@ -35,7 +38,36 @@ export function getDesktopTargetUpdateFeedUrl(request: {
   const coordinate = createDesktopDistributionCoordinate(request);
   const origin =
     coordinate.channel === 'stable' ? DESKTOP_STABLE_UPDATE_ORIGIN : DESKTOP_PUBLIC_DOWNLOAD_ORIGIN;
-  return `${origin}/${createDesktopLatestReleasePrefix(coordinate)}`;
+  return `${origin}/${latestReleasePrefixOf(coordinate)}`;
+}
+
+/** The folder of one release, whose files never change. */
+export function createDesktopImmutableReleasePrefix(release: {
+  releaseTag: unknown;
+  channel: unknown;
+  target: unknown;
+}): string {
+  const { releaseTag, channel } = release;
+  if (!isDesktopPublishedChannel(channel)) {
+    throw new Error('Desktop immutable release prefix requires internal or stable channel.');
+  }
+  if (typeof releaseTag !== 'string' || !/^v[A-Za-z0-9][A-Za-z0-9._-]*$/.test(releaseTag)) {
+    throw new Error('Desktop immutable release prefix requires a canonical release tag.');
+  }
+  const { platform, arch } = assertDesktopTarget(release.target);
+  return `desktop/${channel}/${platform === 'macos' ? 'mac' : platform}/${releaseTag}/${arch}`;
+}
+
+/** The folder in which installed builds look. */
+export function createDesktopLatestReleasePrefix(request: CoordinateRequest): string {
+  return latestReleasePrefixOf(createDesktopDistributionCoordinate(request));
+}
+
+/** The list of all releases of one line. */
+export function createDesktopReleaseCatalogKey(request: CoordinateRequest): string {
+  const { channel, platform, arch, updateTrack } = createDesktopDistributionCoordinate(request);
+  if (platform !== 'macos') return `desktop/${channel}/${platform}/${arch}/${updateTrack}/releases.json`;
+  return channel === 'stable' ? 'desktop/catalog/releases.json' : `desktop/${channel}/catalog/releases.json`;
 }
 
 function createDesktopDistributionCoordinate(request: CoordinateRequest): DesktopDistributionCoordinate {
@@ -49,7 +81,7 @@ function createDesktopDistributionCoordinate(request: CoordinateRequest): Deskto
   return Object.freeze({ channel, platform, arch, updateTrack });
 }
 
-function createDesktopLatestReleasePrefix(coordinate: DesktopDistributionCoordinate): string {
+function latestReleasePrefixOf(coordinate: DesktopDistributionCoordinate): string {
   const { channel, platform, arch, updateTrack } = coordinate;
   // One macOS build serves both architectures, under the path that installed applications know.
   return platform === 'macos'

@@ -12,8 +12,12 @@ export class ActivationError extends Error {
   }
 }
 
-/** A step that has failed with this error. Whatever it did, a full disk is what its user can do something about. */
-export function failedStep(code: ActivationErrorCode, cause: unknown): ActivationError {
-  const isFull = ['ENOSPC', 'EDQUOT'].includes(codeOf(cause) ?? '');
-  return new ActivationError(isFull ? 'storage' : code, { cause });
+/** For `catch`: which step has failed. Whatever it did, a full disk is what its user can do something about. */
+export function failStep(step: 'download' | 'archive', signal: AbortSignal): (cause: unknown) => never {
+  return (cause) => {
+    signal.throwIfAborted();
+    const code = codeOf(cause) ?? '';
+    if (['ENOSPC', 'EDQUOT'].includes(code)) throw new ActivationError('storage', { cause });
+    throw new ActivationError(code === 'DOWNLOAD_DAMAGED' ? 'integrity' : step, { cause });
+  };
 }

@@ -5,6 +5,7 @@ import {
   LOCAL_AGENT_INSTALLATIONS,
   managedAgentFolder,
 } from '#local-api/agents/catalog/agent-installations.ts';
+import type { PublishedFile } from '#local-api/downloads/download-file.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
 import { localAgentSetupBridge } from '#shared/agents/agent-bridge.ts';
@@ -22,7 +23,7 @@ import { ActivationError } from './activation-error.ts';
 import { createActivationJournal } from './activation-journal.ts';
 import { createActivationService, type ActivationRoute } from './activation-service.ts';
 import { createManagedInstaller } from './managed-installer.ts';
-import { findManagedRecipe, type ManagedArtifact } from './managed-recipes.ts';
+import { findManagedRecipe } from './managed-recipes.ts';
 import { findPackageRegistry } from './package-registry.ts';
 import { verifyProgram } from './verify-program.ts';
 
@@ -80,7 +81,7 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     };
   }
 
-  async function placeArtifact(artifact: ManagedArtifact, signal: AbortSignal): Promise<ManagedArtifact> {
+  async function placeArtifact(artifact: PublishedFile, signal: AbortSignal): Promise<PublishedFile> {
     if (URL.canParse(artifact.url)) return artifact;
     const registry = await findPackageRegistry(platform.executableDiscovery, signal);
     return { ...artifact, url: registry + artifact.url };

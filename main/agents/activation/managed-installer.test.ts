@@ -7,10 +7,10 @@ import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { pack, type Header } from 'tar-stream';
 import { expect, test } from 'vitest';
+import { unpackArchive } from '#local-api/downloads/unpack-archive.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createManagedInstaller } from './managed-installer.ts';
 import type { ManagedRecipe } from './managed-recipes.ts';
-import { unpackArchive } from './unpack-archive.ts';
 import { verifyProgram } from './verify-program.ts';
 
 type Entry = Partial<Header> & { readonly name: string; readonly content?: string };
@@ -100,7 +100,7 @@ test.each([
   writeFileSync(file, await makeArchive(PROGRAM, LARGE));
   const unpack = (most: typeof limits, place: string) =>
     unpackArchive(file, path.join(folder, place), new AbortController().signal, most);
-  await expect(unpack(limits, 'refused')).rejects.toMatchObject({ code: 'archive' });
+  await expect(unpack(limits, 'refused')).rejects.toThrow('too large');
   await unpack({ entries: 2, bytes: 10_000 }, 'taken');
 });
 

@@ -4,7 +4,6 @@ import {
   lstat,
   mkdir,
   mkdtemp,
-  open,
   readdir,
   realpath,
   rename,
@@ -16,15 +15,15 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lock } from 'proper-lockfile';
 import { managedAgentFolder } from '#local-api/agents/catalog/agent-installations.ts';
+import { downloadFile, type Fetch } from '#local-api/downloads/download-file.ts';
+import { flushFiles } from '#local-api/downloads/flush-files.ts';
+import { unpackArchive } from '#local-api/downloads/unpack-archive.ts';
 import { readRegularFile } from '#local-api/files/regular-file.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { parseFields } from '#shared/fields.ts';
-import { mapWithLimit } from '#shared/map-with-limit.ts';
-import { ActivationError } from './activation-error.ts';
+import { ActivationError, failStep } from './activation-error.ts';
 import type { InstallProgress } from './activation-service.ts';
-import { downloadVerifiedArtifact, type Fetch } from './download-artifact.ts';
 import type { ManagedRecipe } from './managed-recipes.ts';
-import { unpackArchive } from './unpack-archive.ts';
 
 /*
  * Agents that the application installs lie in the user's home folder:
@@ -58,7 +57,6 @@ const STAGING = '.staging-';
 const NEXT = '.current-';
 /** Another application may install the same agent. One that was killed no longer refreshes its lock. */
 const LOCK = { stale: 10_000, update: 2_000 };
-const PARALLEL_FLUSHES = 16;
 
 export function createManagedInstaller({ homedir, fetch, verify }: InstallerOptions): ManagedInstaller {
   /** Does something alone in the folder of an agent, after what others have left there is gone. */
@@ -124,8 +122,10 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
       const archive = path.join(staging, 'artifact.tgz');
       const payload = path.join(staging, 'payload');
       await mkdir(payload, { mode: 0o700 });
-      await downloadVerifiedArtifact(recipe.artifact, archive, { signal, fetch, onProgress });
-      await unpackArchive(archive, payload, signal);
+      await downloadFile(recipe.artifact, archive, { signal, fetch, onProgress }).catch(
+        failStep('download', signal),
+      );
+      await unpackArchive(archive, payload, signal).catch(failStep('archive', signal));
       await linkEntry(payload, recipe);
       await verify(path.join(payload, recipe.entry), signal);
       const { digest, url } = recipe.artifact;
@@ -194,14 +194,4 @@ async function use(folder: string, version: string, signal: AbortSignal): Promis
   await symlink(version, next);
   signal.throwIfAborted();
   await rename(next, current);
-}
-
-/** A power cut must not leave a version that is there and does not run. */
-async function flushFiles(folder: string): Promise<void> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  const files = entries.filter((entry) => entry.isFile());
-  await mapWithLimit(files, PARALLEL_FLUSHES, async ({ parentPath, name }) => {
-    const file = await open(path.join(parentPath, name), 'r');
-    await file.sync().finally(() => file.close());
-  });
 }

@@ -1,3 +1,4 @@
+import type { PublishedFile } from '#local-api/downloads/download-file.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 
 /** One version of an agent that the application can install, as its maker publishes it. */
@@ -7,15 +8,8 @@ export interface ManagedRecipe {
   readonly entry: string;
   /** Its program in the unpacked archive. */
   readonly binary: string;
-  readonly artifact: ManagedArtifact;
-}
-
-export interface ManagedArtifact {
-  /** Of a package its path, which begins at the place where npm gets them. */
-  readonly url: string;
-  readonly algorithm: 'sha256' | 'sha512';
-  /** In Base64. */
-  readonly digest: string;
+  /** The address of a package is a path, which begins at the place where npm gets them. */
+  readonly artifact: PublishedFile;
 }
 
 const CODEX_VERSION = '0.155.1';

@@ -4,6 +4,7 @@ import type { ThemeService } from '../../appearance/themes/theme-service.ts';
 import type { ItemHosts } from '../../item-hosts/item-hosts.ts';
 import type { DesktopLocaleService } from '../../localization/desktop-locale-service.ts';
 import { tellPage } from '../../page-bridge.ts';
+import type { Updates } from '../../updates/updates.ts';
 import type { Windows } from '../windows.ts';
 import { createDesktopNativeMenuService, type DesktopNativeMenuService } from './native-menu-service.ts';
 
@@ -14,10 +15,11 @@ interface NativeMenuSetup {
   readonly windows: Windows;
   readonly themes: Pick<ThemeService, 'openDirectory'>;
   readonly hosts: Pick<ItemHosts, 'manage'>;
+  readonly updates: Pick<Updates, 'checkFromMenu'>;
 }
 
 export function startNativeMenu(setup: NativeMenuSetup): Pick<DesktopNativeMenuService, 'setThemeState'> {
-  const { runtime, appName, locale, windows, themes, hosts } = setup;
+  const { runtime, appName, locale, windows, themes, hosts, updates } = setup;
   const menu = createDesktopNativeMenuService({
     appName,
     menus: runtime.extras.menus,
@@ -28,6 +30,7 @@ export function startNativeMenu(setup: NativeMenuSetup): Pick<DesktopNativeMenuS
       if (window) tellPage(window.page, themeBridge.themes.onSelectionRequested, request);
     },
     onOpenThemesDirectory: themes.openDirectory,
+    onCheckForUpdates: updates.checkFromMenu,
     onManageExecutions() {
       const window = windows.getLastFocusedWindow();
       return window && hosts.manage(window.page.id);

@@ -2,8 +2,15 @@ import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { ActivationError, failedStep } from './activation-error.ts';
-import type { ManagedArtifact } from './managed-recipes.ts';
+import { codedError } from '#shared/coded-error.ts';
+
+/** A file at its maker's, who has told what is in it. */
+export interface PublishedFile {
+  readonly url: string;
+  readonly algorithm: 'sha256' | 'sha512';
+  /** In Base64. */
+  readonly digest: string;
+}
 
 export type Fetch = (address: string, options: RequestInit) => Promise<Response>;
 
@@ -21,8 +28,8 @@ const MAX_BYTES = 512 * 1024 * 1024;
 const SILENCE_MS = 60_000;
 
 /** Writes a published file to `destination`, and fails unless it is the one that is meant. */
-export async function downloadVerifiedArtifact(
-  { url, algorithm, digest }: ManagedArtifact,
+export async function downloadFile(
+  { url, algorithm, digest }: PublishedFile,
   destination: string,
   { signal, fetch, maxBytes = MAX_BYTES, silenceMs = SILENCE_MS, onProgress }: DownloadOptions,
 ): Promise<void> {
@@ -51,9 +58,11 @@ export async function downloadVerifiedArtifact(
     await pipeline(Readable.fromWeb(body), measure, file, { signal: stop });
   } catch (error) {
     signal.throwIfAborted();
-    throw failedStep('download', error);
+    throw silence.signal.aborted ? silence.signal.reason : error;
   } finally {
     clearTimeout(timer);
   }
-  if (hash.digest('base64') !== digest) throw new ActivationError('integrity');
+  if (hash.digest('base64') !== digest) {
+    throw codedError('DOWNLOAD_DAMAGED', 'The file is not the one that its maker has published.');
+  }
 }

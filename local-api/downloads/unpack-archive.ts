@@ -2,9 +2,8 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { createGunzip } from 'node:zlib';
+import { createGunzip, createZstdDecompress } from 'node:zlib';
 import { extract, type Header } from 'tar-stream';
-import { failedStep } from './activation-error.ts';
 
 interface ArchiveLimits {
   readonly entries: number;
@@ -18,7 +17,7 @@ const MAX_NAME_LENGTH = 4_096;
 const PART_BYTES = 256 * 1024;
 
 /**
- * Unpacks a compressed archive into an empty folder, without the one folder that all of it lies in. There may be nothing
+ * Unpacks an archive, `.tar.zst` or `.tgz`, into an empty folder, without the one folder that all of it lies in. There may be nothing
  * in it but files and folders, and none may lead out; whoever calls removes what a failure leaves.
  */
 export async function unpackArchive(
@@ -30,7 +29,7 @@ export async function unpackArchive(
   const archive = extract();
   const reading = pipeline(
     createReadStream(file, { highWaterMark: PART_BYTES }),
-    createGunzip({ chunkSize: PART_BYTES }),
+    (file.endsWith('.zst') ? createZstdDecompress : createGunzip)({ chunkSize: PART_BYTES }),
     archive,
     { signal },
   );
@@ -58,7 +57,7 @@ export async function unpackArchive(
     if (names.size === 0) throw new Error('The archive is empty.');
   } catch (error) {
     signal.throwIfAborted();
-    throw failedStep('archive', error);
+    throw error;
   }
 }
 

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { downloadVerifiedArtifact } from './download-artifact.ts';
+import { downloadFile } from './download-file.ts';
 
 const CONTENT = 'all of the agent';
 
@@ -24,16 +24,12 @@ async function download(
   const { port } = server.address() as AddressInfo;
   const destination = path.join(makeTestFolder(), 'artifact.tgz');
   const digest = createHash('sha512').update(CONTENT).digest('base64');
-  await downloadVerifiedArtifact(
-    { url: 'https://agents.example/agent.tgz', algorithm: 'sha512', digest },
-    destination,
-    {
-      signal,
-      fetch: (_, options) => fetch(`http://127.0.0.1:${port}/`, options),
-      maxBytes: CONTENT.length,
-      silenceMs,
-    },
-  );
+  await downloadFile({ url: 'https://agents.example/agent.tgz', algorithm: 'sha512', digest }, destination, {
+    signal,
+    fetch: (_, options) => fetch(`http://127.0.0.1:${port}/`, options),
+    maxBytes: CONTENT.length,
+    silenceMs,
+  });
   return readFileSync(destination, 'utf8');
 }
 
@@ -42,25 +38,25 @@ test('a file arrives whole', async () => {
 });
 
 test.each<[string, string, (response: ServerResponse) => void]>([
-  ['another file', 'integrity', (response) => response.end('not of the agent')],
-  ['a file that is too large', 'download', (response) => response.end(`${CONTENT}!`)],
-  ['nothing', 'download', (response) => response.writeHead(404).end()],
-  ['another address', 'download', (response) => response.writeHead(302, { location: '/' }).end(CONTENT)],
+  ['another file', 'not the one', (response) => response.end('not of the agent')],
+  ['a file that is too large', 'too large', (response) => response.end(`${CONTENT}!`)],
+  ['nothing', 'answered 404', (response) => response.writeHead(404).end()],
+  ['another address', 'failed', (response) => response.writeHead(302, { location: '/' }).end(CONTENT)],
   [
     'half of it',
-    'download',
+    'terminated',
     (response) => {
       response.writeHead(200, { 'content-length': CONTENT.length });
       response.write('all', () => response.destroy());
     },
   ],
-])('%s does not pass for the agent', async (_, code, answer) => {
-  await expect(download(answer)).rejects.toMatchObject({ code });
+])('%s does not pass for the agent', async (_, reason, answer) => {
+  await expect(download(answer)).rejects.toThrow(reason);
 });
 
 test('a server that falls silent ends the download', async () => {
   const downloading = download((response) => response.write('all'), { silenceMs: 200 });
-  await expect(downloading).rejects.toMatchObject({ code: 'download' });
+  await expect(downloading).rejects.toThrow('silent');
 });
 
 test('a download that is not wanted any more ends at once', async () => {
