@@ -26,8 +26,9 @@ export async function measure(): Promise<readonly Figure[]> {
   const { files, environment } = await buildPack('e2e/sample-pack/fonts', output);
   const font = readFileSync(FONT);
   const names = Array.from({ length: ROUNDS + 2 }, (_, round) => `font-${round}.woff2`);
+  const fonts = Object.fromEntries(names.map((name) => [name, font]));
   const window = await openProjectWindow(
-    { ...Object.fromEntries(names.map((name) => [name, font])), 'large.ttf': Buffer.alloc(LARGE_MB * 1e6) },
+    { 'a.txt': 'Open from the start.', ...fonts, 'large.ttf': Buffer.alloc(LARGE_MB * 1e6) },
     environment,
   );
   const browser = await chromium.launch({ executablePath: findBrowser() });
