@@ -42,6 +42,17 @@ export function VirtualSidebarList<T>({
 }: VirtualSidebarListProps<T>): ReactNode {
   const ownRef = useRef<HTMLOListElement>(null);
   const scrollRef = listRef ?? ownRef;
+  const focused = document.activeElement; // this render may remove the focused row
+  const scrollTop = useRef(0);
+  useLayoutEffect(() => {
+    const list = scrollRef.current;
+    const wasRow = focused?.closest('.mv-sidebar-virtual-row') && !focused.isConnected;
+    if (!wasRow || !list) return;
+    if (document.activeElement === document.body) focusQuietly(list);
+    // With the focus gone, the browser has laid out a list in which the new rows were still missing.
+    list.scrollTop = scrollTop.current;
+  });
+
   const rowSizes = useMemo(
     () =>
       typeof rowSize === 'number'
@@ -50,21 +61,16 @@ export function VirtualSidebarList<T>({
     [items, rowSize],
   );
   const fallbackRowSize = typeof rowSize === 'number' ? normalizeRowSize(rowSize) : (rowSizes?.[0] ?? 1);
+  const active = items[activeIndex ?? -1];
   const { startIndex, endIndex, totalHeight, offsetTop, endOffset, onScroll } = useVirtualSidebarWindow({
     activeIndex,
+    activeKey: active && String(getKey(active, activeIndex!)),
     maxMountedRows,
     overscan,
     rowCount: items.length,
     rowSize: fallbackRowSize,
     rowSizes,
     scrollRef,
-  });
-
-  const focused = document.activeElement; // this render may remove the focused row
-  useLayoutEffect(() => {
-    const wasRow = focused?.closest('.mv-sidebar-virtual-row') && !focused.isConnected;
-    if (wasRow && document.activeElement === document.body && scrollRef.current)
-      focusQuietly(scrollRef.current);
   });
 
   return (
@@ -74,7 +80,10 @@ export function VirtualSidebarList<T>({
       data-mv-scrollbar="sidebar"
       aria-label={ariaLabel}
       tabIndex={-1}
-      onScroll={onScroll}
+      onScroll={({ currentTarget }) => {
+        scrollTop.current = currentTarget.scrollTop;
+        onScroll();
+      }}
     >
       {offsetTop > 0 && <Spacer size={offsetTop} />}
       {items.slice(startIndex, endIndex).map((item, position) => {
