@@ -21,6 +21,7 @@ const REASONS = {
 const TEXTS: Readonly<Record<string, PageMessageId>> = {
   AGENT_RUNS: 'common.failure.agentRuns',
   CATALOG_UNAVAILABLE: 'common.failure.unreachable',
+  CLOUD_HISTORY_CHANGING: 'cloud.history.changing',
   CLOUD_SIGN_IN_EXPIRED: 'common.failure.signInExpired',
   CLOUD_UNREACHABLE: 'common.failure.unreachable',
   CONFIG_DAMAGED: 'common.failure.damagedSettings',

@@ -70,6 +70,11 @@ export function createRepositoryHistory(rootPath: string, port: HistoryPort) {
       store.set({ isOpen: true });
       void readAgain();
     },
+    /** Also when no commit has come. */
+    refresh(): void {
+      readAt = null;
+      void readAgain();
+    },
     close: () => store.set({ isOpen: false, selectedCommitId: null, ...NO_DETAIL }),
     selectCommit: (commitId: string) => void selectCommit(commitId),
     leaveCommit: () => store.set({ selectedCommitId: null, ...NO_DETAIL }),

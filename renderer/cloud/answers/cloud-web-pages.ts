@@ -16,6 +16,13 @@ const WEB_PATHS: Readonly<Record<CloudRouteId, string>> = {
 };
 
 /** Where the service shows the same in the browser. Its pages may lie below a path of their own. */
-export function buildCloudWebUrl(webOrigin: string, routeId: CloudRouteId, projectId: string): string {
-  return webOrigin.replace(/\/+$/, '') + WEB_PATHS[routeId].replace('ID', encodeURIComponent(projectId));
+export function buildCloudWebUrl(
+  webOrigin: string,
+  routeId: CloudRouteId,
+  projectId: string,
+  commitId?: string,
+): string {
+  const path = WEB_PATHS[routeId].replace('ID', encodeURIComponent(projectId));
+  const query = commitId === undefined ? '' : `?commit=${encodeURIComponent(commitId)}`;
+  return webOrigin.replace(/\/+$/, '') + path + query;
 }

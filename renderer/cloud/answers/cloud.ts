@@ -24,7 +24,7 @@ export interface Cloud {
   /** What has been typed into forms and not been saved, by the name of the form. */
   readonly drafts: StateStore<Readonly<Record<string, object>>>;
   /** Shows in the browser what a page of the dialog shows. The project matters to those of a project. */
-  readonly openCloudWebPage: (routeId: CloudRouteId, projectId?: string) => Promise<void>;
+  readonly openCloudWebPage: (routeId: CloudRouteId, projectId?: string, commitId?: string) => Promise<void>;
   /** Keeps up with the account and the network until the returned function is called. */
   readonly start: () => () => void;
 }
@@ -57,9 +57,10 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     request,
     answers,
     drafts,
-    async openCloudWebPage(routeId: CloudRouteId, projectId = '') {
+    async openCloudWebPage(routeId: CloudRouteId, projectId = '', commitId?: string) {
       const { webOrigin } = account.getState();
-      if (webOrigin !== null) await desktop.openExternalUrl(buildCloudWebUrl(webOrigin, routeId, projectId));
+      if (webOrigin === null) return;
+      await desktop.openExternalUrl(buildCloudWebUrl(webOrigin, routeId, projectId, commitId));
     },
     start() {
       const retry = () => void answers.reconnected();

@@ -58,7 +58,7 @@ export function CloudPage({ title, detail, onBack, actions, answers, children }:
 }
 
 /** Above what is known, when nothing newer can be had. */
-function OutdatedBand({
+export function OutdatedBand({
   answers,
   onRetry,
 }: {

@@ -1,5 +1,7 @@
-import { LayoutList, Settings, type LucideIcon } from 'lucide-react';
+import { GitBranch, History, LayoutList, Settings, type LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
+import { CloudBranchesPage } from '../history/cloud-branches-page.tsx';
+import { CloudHistorySurface } from '../history/cloud-history-surface.tsx';
 import { CloudProjectOverview } from '../overview/cloud-project-overview.tsx';
 import { CloudProjectSettingsForm } from '../project-settings/cloud-project-settings-form.tsx';
 import type { CloudPageProps, CloudProjectPageProps, CloudRouteId } from './cloud-page-props.ts';
@@ -22,6 +24,8 @@ export type CloudRoute = {
 /** In the order of the navigation. */
 export const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'contents', icon: LayoutList, group: 'project', needs: 'project', Page: CloudProjectOverview },
+  { id: 'history', icon: History, parent: 'contents', needs: 'project', Page: CloudHistorySurface },
+  { id: 'branches', icon: GitBranch, parent: 'contents', needs: 'project', Page: CloudBranchesPage },
   { id: 'settings', icon: Settings, parent: 'contents', needs: 'project', Page: CloudProjectSettingsForm },
 ];
 

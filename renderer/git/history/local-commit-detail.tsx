@@ -2,12 +2,13 @@ import { Check, Copy } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { GitCommitDetail, GitFileDiff, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
+import type { GitCommitDetail, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { useCopying } from '#ui/kit/hooks/use-copying.ts';
 import { FileDiffView } from '../diff/file-diff-view.tsx';
 import { LineCounts } from '../diff/line-counts.tsx';
+import { describeUnreadChange } from '../diff/unread-change.ts';
 import { GitLoadingState } from '../views/operation-button.tsx';
 import { sumLines } from './local-history-commit-row.tsx';
 
@@ -66,7 +67,7 @@ export function LocalCommitDetail({
       {!loading &&
         files.length === 0 &&
         commit.changes
-          .map(describeChange)
+          .map(describeUnreadChange)
           .map((file) => (
             <FileDiffView key={`${file.oldPath}:${file.path}`} file={file} contentMode="metadata" />
           ))}
@@ -75,20 +76,6 @@ export function LocalCommitDetail({
       )}
     </>
   );
-}
-
-/** What the list of commits knows of a file, while its lines are missing. */
-function describeChange(change: GitHistoryCommit['changes'][number]): GitFileDiff {
-  const { status } = change;
-  const isKnown = status === 'added' || status === 'deleted' || status === 'renamed';
-  return {
-    ...change,
-    status: isKnown ? status : 'modified',
-    binary: false,
-    lines: [],
-    truncated: false,
-    omittedLines: 0,
-  };
 }
 
 function CommitId({ id }: { readonly id: string }): ReactNode {

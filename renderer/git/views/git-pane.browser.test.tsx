@@ -1,26 +1,12 @@
-import type { ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
-import { AppearanceRootProvider } from '#ui/appearance/appearance-root-provider.tsx';
-import { useWindowAppearance } from '../../appearance/use-window-appearance.ts';
+import { WindowLook } from '../../fixtures/window-look.tsx';
 import { gitDisplayMode } from '../display-mode.ts';
 import { createFakeGit } from '../fake-git-port.ts';
 import { createGitFeature } from '../git-feature.ts';
 import { GitPane } from './git-pane.tsx';
-
-const desktop = {
-  setWindowBackground: async () => {},
-  setWindowChromeProfile: async () => {},
-} as unknown as DesktopBridge;
-
-function Window({ children }: { readonly children: ReactNode }): ReactNode {
-  return (
-    <AppearanceRootProvider value={useWindowAppearance(desktop).root}>{children}</AppearanceRootProvider>
-  );
-}
 
 async function show(repository: Parameters<typeof createFakeGit>[0]) {
   const fake = createFakeGit(repository);
@@ -32,11 +18,11 @@ async function show(repository: Parameters<typeof createFakeGit>[0]) {
   });
   git.start();
   render(
-    <Window>
+    <WindowLook>
       <div style={{ display: 'flex', width: 420, height: 600 }}>
         <GitPane git={git} onOpenFile={() => {}} onShowFailure={() => {}} onOpenAddress={() => {}} />
       </div>
-    </Window>,
+    </WindowLook>,
   );
   return fake;
 }
