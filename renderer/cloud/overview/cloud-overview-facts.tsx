@@ -10,8 +10,7 @@ const COPIED_MS = 1500;
 
 interface CloudOverviewFactProps {
   readonly label: string;
-  readonly value: string | null;
-  readonly title?: string;
+  readonly value: ReactNode;
   /** Where it leads. */
   readonly ariaLabel: string;
   readonly isLoading: boolean;
@@ -19,14 +18,13 @@ interface CloudOverviewFactProps {
 }
 
 export function CloudOverviewFact(props: CloudOverviewFactProps): ReactNode {
-  const { label, value, title, ariaLabel, isLoading, onClick } = props;
+  const { label, value, ariaLabel, isLoading, onClick } = props;
   return (
     <button
       type="button"
       className="cloud-overview-fact"
-      aria-label={`${ariaLabel}: ${value ?? NOTHING}`}
       aria-busy={isLoading}
-      title={title ?? ariaLabel}
+      title={ariaLabel}
       onClick={onClick}
     >
       <span>{label}</span>

@@ -3,7 +3,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
 import { VirtualSidebarList } from '#ui/kit/sidebar/virtual-sidebar-list.tsx';
 import type { CloudEntry } from '../answers/cloud-records.ts';
-import { formatCloudRelativeTime } from '../answers/cloud-texts.ts';
+import { CloudTime } from '../answers/cloud-time.tsx';
 import { normalizeCloudPath, type RecentChanges } from './recent-changes.ts';
 
 interface CloudOverviewFileListProps {
@@ -11,6 +11,8 @@ interface CloudOverviewFileListProps {
   readonly fileCount: number;
   /** Null while nobody knows. */
   readonly changes: RecentChanges | null;
+  /** Sorts names. */
+  readonly collator: Intl.Collator;
 }
 
 const ROW_PX = 34;
@@ -20,15 +22,18 @@ export function CloudOverviewFileList({
   entries,
   fileCount,
   changes,
+  collator,
 }: CloudOverviewFileListProps): ReactNode {
-  const { t, getCollator } = useLocalization();
-  const sorted = useMemo(() => {
-    const { compare } = getCollator({ numeric: true });
-    return entries.toSorted(
-      (one, other) =>
-        Number(other.type === 'folder') - Number(one.type === 'folder') || compare(one.name, other.name),
-    );
-  }, [entries, getCollator]);
+  const { t } = useLocalization();
+  const sorted = useMemo(
+    () =>
+      entries.toSorted(
+        (one, other) =>
+          Number(other.type === 'folder') - Number(one.type === 'folder') ||
+          collator.compare(one.name, other.name),
+      ),
+    [entries, collator],
+  );
   if (entries.length === 0) return <p className="cloud-overview-empty">{t('cloud.overview.storageEmpty')}</p>;
   const count = t('cloud.history.fileCount', { count: fileCount });
   return (
@@ -52,23 +57,13 @@ export function CloudOverviewFileList({
 }
 
 function FileRow({ entry, time }: { readonly entry: CloudEntry; readonly time: number | null }): ReactNode {
-  const localization = useLocalization();
   return (
     <div className="cloud-overview-file" title={entry.path}>
       <FileGlyphIcon name={entry.name} type={entry.type} size={15} />
       <span>
         <bdi>{entry.name}</bdi>
       </span>
-      {time === null ? (
-        <time>—</time>
-      ) : (
-        <time
-          dateTime={new Date(time).toISOString()}
-          title={localization.formatDate(time, { dateStyle: 'long', timeStyle: 'short' })}
-        >
-          {formatCloudRelativeTime(time, localization)}
-        </time>
-      )}
+      <CloudTime time={time} />
     </div>
   );
 }

@@ -11,7 +11,7 @@ import {
   listCloudMcpEndpoints,
   listCloudScopes,
 } from '../answers/cloud-questions.ts';
-import { formatCloudRelativeTime } from '../answers/cloud-texts.ts';
+import { CloudTime } from '../answers/cloud-time.tsx';
 import { useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
@@ -29,8 +29,7 @@ export function CloudProjectOverview({
   may,
   onShow,
 }: CloudProjectPageProps): ReactNode {
-  const localization = useLocalization();
-  const { t, formatNumber, formatDate } = localization;
+  const { t, formatNumber, getCollator } = useLocalization();
   const project = useCloudAnswer(getCloudProject(projectId));
   const dashboard = useCloudAnswer(getCloudProjectDashboard(projectId));
   const tree = useCloudAnswer(getCloudProjectTree(projectId));
@@ -43,6 +42,7 @@ export function CloudProjectOverview({
     () => computeCloudStorageUsage(dashboard.value, tree.value),
     [dashboard.value, tree.value],
   );
+  const collator = getCollator({ numeric: true }); // made while the answers are on their way
   const updatedAt = Date.parse(project.value?.updated_at ?? '') || 0;
   const lastChange = Math.max(updatedAt, changes.value?.newest ?? 0);
   const connections =
@@ -68,10 +68,7 @@ export function CloudProjectOverview({
         <CloudStorageMeter usage={usage} isLoading={dashboard.loading && usage.bytes === null} />
         <CloudOverviewFact
           label={t('cloud.overview.lastUpdated')}
-          value={lastChange === 0 ? null : formatCloudRelativeTime(lastChange, localization)}
-          {...(lastChange > 0 && {
-            title: formatDate(lastChange, { dateStyle: 'long', timeStyle: 'short' }),
-          })}
+          value={lastChange === 0 ? null : <CloudTime time={lastChange} />}
           ariaLabel={t('cloud.overview.viewHistory')}
           isLoading={project.loading || changes.loading}
           onClick={() => onShow('history')}
@@ -91,6 +88,7 @@ export function CloudProjectOverview({
             entries={entries}
             fileCount={dashboard.value?.files ?? entries.filter(({ type }) => type === 'file').length}
             changes={changes.value}
+            collator={collator}
           />
         )}
       </CloudAnswered>

@@ -15,17 +15,22 @@ export function computeCloudStorageUsage(
   dashboard: CloudDashboard | null,
   entries: readonly CloudEntry[] | null,
 ): CloudStorageUsage {
+  const counted = dashboard?.storageBytes ?? null;
   const limitBytes = dashboard?.storageLimitBytes ?? null;
-  const sizes = (entries ?? []).flatMap(({ type, size_bytes }) =>
-    type === 'file' ? (size_bytes ?? []) : [],
-  );
-  const isSumKnown = entries !== null && (entries.length === 0 || sizes.length > 0);
-  const sum = isSumKnown ? sizes.reduce((total, size) => total + size, 0) : null;
-  const bytes = dashboard?.storageBytes ?? sum;
+  const { bytes, isLowerBound } =
+    counted === null ? sumOfFiles(entries) : { bytes: counted, isLowerBound: false };
+  const percent = bytes === null || !limitBytes ? null : Math.min(100, (bytes / limitBytes) * 100);
+  return { bytes, limitBytes, percent, isLowerBound };
+}
+
+function sumOfFiles(
+  entries: readonly CloudEntry[] | null,
+): Pick<CloudStorageUsage, 'bytes' | 'isLowerBound'> {
+  if (entries === null) return { bytes: null, isLowerBound: false };
+  const sizes = entries.flatMap(({ type, size_bytes }) => (type === 'file' ? (size_bytes ?? []) : []));
+  const isKnown = entries.length === 0 || sizes.length > 0;
   return {
-    bytes,
-    limitBytes,
-    percent: bytes === null || !limitBytes ? null : Math.min(100, (bytes / limitBytes) * 100),
-    isLowerBound: (dashboard?.storageBytes ?? null) === null && sizes.length < (entries?.length ?? 0),
+    bytes: isKnown ? sizes.reduce((total, size) => total + size, 0) : null,
+    isLowerBound: sizes.length < entries.length,
   };
 }
