@@ -4,6 +4,7 @@ import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { build } from 'esbuild';
+import { assertViewerPackReleaseTrust } from '#local-api/plug-ins/trusted-signers.ts';
 import { APP_IMAGE_RESOURCE_FILENAME, resolveDesktopAppIcon } from '#shared/desktop/app-icon-contract.ts';
 import { resolveDesktopBuildIdentity } from '#shared/desktop/desktop-build-identity.ts';
 import { publishRelease, readJson, readPublicKey, writeJson } from './publish-release.ts';
@@ -46,6 +47,7 @@ const HELD =
 if (process.platform !== 'linux') throw new Error('So far there are releases for Linux only.');
 if (!buildIsCurrent()) execFileSync(process.execPath, ['scripts/build.ts'], { stdio: 'inherit' });
 const { version, marrovekCapabilities } = readJson('package.json');
+assertViewerPackReleaseTrust(marrovekCapabilities.externalViewerPacks === true);
 const identity = resolveDesktopBuildIdentity({
   baseVersion: options.version ?? version,
   channel: options.channel,
