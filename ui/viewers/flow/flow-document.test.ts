@@ -45,6 +45,7 @@ test.each([
   ['conflict marks', '<<<<<<< ours\n{}\n=======\n{}\n>>>>>>> theirs\n', /JSON/],
   ['another list', '[{"prompt":"Dig."}]', /no flow/],
   ['steps that are no list', '{"steps":{"one":"Dig."}}', /no list/],
+  ['a million steps', `{"steps":[${'{},'.repeat(1_000_000)}{}]}`, /too many/],
 ])('%s is no flow, so that no edit writes over it', (_what, content, reason) => {
   expect(parseZodirAdozDocument(content, defaults)).toMatchObject({
     ok: false,

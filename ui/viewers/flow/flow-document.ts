@@ -16,6 +16,8 @@ export interface ZodirAdozStep {
   readonly enabled: boolean;
 }
 
+/** Nobody writes so many, and with a million of them the window would stand still. */
+const MAX_STEPS = 20_000;
 const OTHER_ENTRIES = Symbol('other entries');
 
 export interface ZodirAdozDocument {
@@ -99,6 +101,7 @@ function readFlow(value: unknown, defaults: ZodirAdozDocumentDefaults): ZodirAdo
   const isOlderForm = !Array.isArray(value['steps']) && Array.isArray(value['blocks']);
   const entries = value[isOlderForm ? 'blocks' : 'steps'] ?? [];
   if (!Array.isArray(entries)) throw new TypeError('The steps are no list.');
+  if (entries.length > MAX_STEPS) throw new RangeError('The flow has too many steps.');
 
   const found = entries.filter(isFields).map(readStep);
   const steps = found.length > 0 ? found : defaults.prompts.map((prompt) => readStep({ prompt }));
