@@ -44,7 +44,9 @@ export function useMapView({ role, scene, minScale }: MapViewOptions) {
   const reference = scene.center ?? CORNER;
 
   const fit = useStableEventCallback((): MapView =>
-    scene.bounds ? { ...getFitViewport(pane.current, scene.bounds, reference), isFitted: true } : START,
+    scene.bounds
+      ? { ...getFitViewport(pane.current, scene.bounds, reference), isFitted: true }
+      : getStart(scene, pane.current),
   );
 
   /** Where the reference lies as long as nobody has moved the view. */
@@ -118,6 +120,13 @@ export function useMapView({ role, scene, minScale }: MapViewOptions) {
   const isMoving = (): boolean => world.current!.dataset['moving'] !== undefined;
 
   return { canvas, grid, world, view, sight, fit, show, move, isMoving, locate };
+}
+
+/** Among large open folders the corner of the scene may well be empty. */
+function getStart({ nodes: [first, ...others] }: MapScene, { width, height }: PaneSize): MapView {
+  const isSeen = ({ x, y }: ScenePoint): boolean => x < width && y < height;
+  if (!first || [first, ...others].some(isSeen)) return START;
+  return { x: width / 2 - first.x, y: height / 4 - first.y, scale: 1 };
 }
 
 /** Calls the latest `rest` after a pause. Slow frames are none: there the layer would be lost with every one of them. */
