@@ -12,7 +12,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '../controls/button.tsx';
 import { joinClassNames } from '../controls/class-names.ts';
 import './desktop-dialog.css';
-import { focusQuietly, getTabbableElements, watchLostFocus } from './focus.ts';
+import { focusQuietly, getTabbableElements, rememberFocus, watchLostFocus } from './focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
 
 interface DesktopDialogProps {
@@ -50,7 +50,7 @@ export function DesktopDialog({
     const backdrop = backdropRef.current!;
     const focused = document.activeElement;
     const focusedItself = backdrop.contains(focused);
-    const opener = focusedItself ? focusedBefore : focused;
+    const giveFocusBack = rememberFocus(focusedItself ? focusedBefore : focused);
     const findDialog = () => backdrop.querySelector<HTMLElement>('[role="dialog"], [role="alertdialog"]');
     const focusDialog = () => {
       if (!isTopmostOverlay(backdrop)) return;
@@ -76,7 +76,7 @@ export function DesktopDialog({
       stopWatching();
       document.removeEventListener('pointerdown', handlePress, { capture: true });
       document.removeEventListener('keydown', handleKey, { capture: true });
-      if (opener instanceof HTMLElement && opener.isConnected) focusQuietly(opener);
+      giveFocusBack();
     };
   }, [focusedBefore]);
 

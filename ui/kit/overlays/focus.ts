@@ -8,6 +8,18 @@ export function focusQuietly(element: HTMLElement): void {
   element.focus({ preventScroll: true });
 }
 
+/** Returns what gives the focus back to the element or, when that has gone, to what is left around it. */
+export function rememberFocus(element: Element | null): () => void {
+  const around: HTMLElement[] = [];
+  for (let each = element; each instanceof HTMLElement; each = each.parentElement) around.push(each);
+  return () => {
+    for (const each of around) {
+      focusQuietly(each);
+      if (each === document.activeElement) return;
+    }
+  };
+}
+
 /** What the Tab key reaches inside an element, in the order of the document. */
 export function getTabbableElements(container: HTMLElement): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(

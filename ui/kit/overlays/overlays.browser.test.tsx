@@ -100,6 +100,31 @@ test('a dialog keeps the focus, and gives it back when it closes', async () => {
   expect(focused()).toBe('Open');
 });
 
+test('when the row that a dialog has deleted is gone, its list gets the focus', async () => {
+  function List(): ReactNode {
+    const [isThere, setThere] = useState(true);
+    const [isAsking, setAsking] = useState(false);
+    return (
+      <>
+        <div role="list" tabIndex={-1}>
+          {isThere && <Button onClick={() => setAsking(true)}>Delete beans</Button>}
+        </div>
+        {isAsking && (
+          <TestDialog name="it" onClose={() => setAsking(false)}>
+            <Button onClick={() => setThere(false)}>Really</Button>
+          </TestDialog>
+        )}
+      </>
+    );
+  }
+  render(<List />);
+  await page.getByRole('button', { name: 'Delete beans' }).click();
+  await page.getByRole('button', { name: 'Really' }).click();
+  await expect.element(page.getByRole('button', { name: 'Delete beans' })).not.toBeInTheDocument();
+  await press('{Escape}');
+  expect(document.activeElement).toBe(page.getByRole('list').element());
+});
+
 test('Escape closes the list of a dialog before the dialog', async () => {
   const onClose = vi.fn();
   render(
