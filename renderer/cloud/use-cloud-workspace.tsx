@@ -29,9 +29,11 @@ export function useCloudWorkspace(
     hasService(desktop, 'cloud-account') ? createCloud(desktop) : null,
   );
   const [isOpen, setIsOpen] = useState(false);
-  const [activeRoute, setActiveRoute] = useState<CloudRouteId>('contents');
+  /** Null until the dialog is opened for the first time: whoever never does that is not signed in for nothing. */
+  const [activeRoute, setActiveRoute] = useState<CloudRouteId | null>(null);
   const isShown = cloud !== null && git !== null && enableCloudWorkspace;
-  useEffect(() => (isShown ? cloud.start() : undefined), [isShown, cloud]);
+  const isUsed = isShown && activeRoute !== null;
+  useEffect(() => (isUsed ? cloud.start() : undefined), [isUsed, cloud]);
   if (!cloud) return null;
   return {
     settingsRows: { experimental: <CloudWorkspaceRow /> },
@@ -52,10 +54,13 @@ export function useCloudWorkspace(
           label: t('shell.navigation.cloud'),
           isDialogOpen: isOpen,
           isFirst: true,
-          onOpen: () => setIsOpen(true),
+          onOpen() {
+            setActiveRoute((route) => route ?? 'contents');
+            setIsOpen(true);
+          },
         },
       ],
-      dialogs: isOpen && (
+      dialogs: isOpen && activeRoute !== null && (
         <CloudDialog
           cloud={cloud}
           workspace={workspace.folders[0]!.workspace}

@@ -3,6 +3,8 @@ import { useEffect, useRef, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
+import { usePreference } from '../../preferences/preference.ts';
+import { experimentalSettings } from '../../preferences/preferences.ts';
 import { SectionedDialog } from '../../settings/sectioned-dialog.tsx';
 import { getCloudProject } from '../answers/cloud-questions.ts';
 import { CloudContext, useCloud, useCloudAnswer, type Cloud } from '../answers/cloud.ts';
@@ -14,13 +16,13 @@ import { CloudLanding } from './cloud-landing.tsx';
 import { CloudServiceSidebar } from './cloud-navigation.tsx';
 import type { CloudGit, CloudPageProps, CloudRouteId } from './cloud-page-props.ts';
 import { CloudLoadingState } from './cloud-page.tsx';
-import { CLOUD_ROUTES, normalizeCloudRoute, type CloudRoute } from './cloud-routes.ts';
+import { DEFAULT_CLOUD_ROUTE, listCloudRoutes, type CloudRoute } from './cloud-routes.ts';
 
 interface CloudDialogProps {
   readonly cloud: Cloud;
   readonly workspace: Workspace;
   readonly git: CloudGit;
-  readonly activeRoute: string;
+  readonly activeRoute: CloudRouteId;
   readonly onSelectRoute: (routeId: CloudRouteId) => void;
   readonly onOpenGitSettings: () => void;
   readonly onClose: () => void;
@@ -48,7 +50,8 @@ function DialogContent({
   const view = deriveCloudSessionViewState(account, account.apiBase);
   const isSignedIn = 'session' in view && view.status !== 'wrong-host';
   const resolution = useCloudProjectResolution(git, isSignedIn);
-  const route = normalizeCloudRoute(activeRoute);
+  const routes = listCloudRoutes(usePreference(experimentalSettings));
+  const route = routes.find(({ id }) => id === activeRoute) ?? DEFAULT_CLOUD_ROUTE;
   useNewCommits(git);
   return (
     <SectionedDialog
@@ -57,7 +60,7 @@ function DialogContent({
       navigationLabel={t('cloud.sidebar.projectSections')}
       navigation={
         <CloudServiceSidebar
-          routes={CLOUD_ROUTES}
+          routes={routes}
           active={route}
           isSignedIn={isSignedIn}
           hasProject={resolution.context.status === 'resolved'}

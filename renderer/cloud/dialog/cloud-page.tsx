@@ -8,7 +8,7 @@ import { explainCloudFailure, formatCloudRelativeTime } from '../answers/cloud-t
 import './cloud-page.css';
 
 interface CloudPageProps {
-  readonly title: ReactNode;
+  readonly title: string;
   /** One sentence below the title. */
   readonly detail?: string;
   /** Leads to the page from which one comes here. */
@@ -39,7 +39,9 @@ export function CloudPage({ title, detail, onBack, actions, answers, children }:
             />
           )}
           <div>
-            <h2 dir="auto">{title}</h2>
+            <h2 dir="auto" title={title}>
+              {title}
+            </h2>
             {detail !== undefined && <p>{detail}</p>}
           </div>
           {actions}

@@ -4,6 +4,7 @@ import { CloudBranchesPage } from '../history/cloud-branches-page.tsx';
 import { CloudHistorySurface } from '../history/cloud-history-surface.tsx';
 import { CloudProjectOverview } from '../overview/cloud-project-overview.tsx';
 import { CloudProjectSettingsForm } from '../project-settings/cloud-project-settings-form.tsx';
+import type { ExperimentalSettings } from '../../preferences/experimental-settings.ts';
 import type { CloudPageProps, CloudProjectPageProps, CloudRouteId } from './cloud-page-props.ts';
 
 export type CloudRouteGroup = 'project' | 'connections' | 'automation' | 'organization';
@@ -16,13 +17,15 @@ export type CloudRoute = {
   readonly group?: CloudRouteGroup;
   /** The page of the navigation that leads to it. */
   readonly parent?: CloudRouteId;
+  /** It is only there while the user has switched this on. */
+  readonly experiment?: keyof ExperimentalSettings;
 } & (
   | { readonly needs: 'project'; readonly Page: ComponentType<CloudProjectPageProps> }
   | { readonly needs: 'account'; readonly Page: ComponentType<CloudPageProps> }
 );
 
 /** In the order of the navigation. */
-export const CLOUD_ROUTES: readonly CloudRoute[] = [
+const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'contents', icon: LayoutList, group: 'project', needs: 'project', Page: CloudProjectOverview },
   { id: 'history', icon: History, parent: 'contents', needs: 'project', Page: CloudHistorySurface },
   { id: 'branches', icon: GitBranch, parent: 'contents', needs: 'project', Page: CloudBranchesPage },
@@ -31,7 +34,6 @@ export const CLOUD_ROUTES: readonly CloudRoute[] = [
 
 export const DEFAULT_CLOUD_ROUTE = CLOUD_ROUTES[0]!;
 
-/** The page to show for an id that may be an old one. */
-export function normalizeCloudRoute(id: string): CloudRoute {
-  return CLOUD_ROUTES.find((route) => route.id === id) ?? DEFAULT_CLOUD_ROUTE;
+export function listCloudRoutes(settings: ExperimentalSettings): readonly CloudRoute[] {
+  return CLOUD_ROUTES.filter(({ experiment }) => experiment === undefined || settings[experiment]);
 }

@@ -1,7 +1,8 @@
 import { Check, Copy } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { formatCloudByteSize } from '../answers/cloud-texts.ts';
+import type { CloudFailure } from '../answers/cloud-requests.ts';
+import { explainCloudFailure, formatCloudByteSize } from '../answers/cloud-texts.ts';
 import type { computeCloudStorageUsage } from './storage-usage.ts';
 
 /** Shown where something is not known. */
@@ -14,17 +15,20 @@ interface CloudOverviewFactProps {
   /** Where it leads. */
   readonly ariaLabel: string;
   readonly isLoading: boolean;
+  /** Why the value is not known. */
+  readonly failure: CloudFailure | null | undefined;
   readonly onClick: () => void;
 }
 
 export function CloudOverviewFact(props: CloudOverviewFactProps): ReactNode {
-  const { label, value, ariaLabel, isLoading, onClick } = props;
+  const { label, value, ariaLabel, isLoading, failure, onClick } = props;
+  const { t } = useLocalization();
   return (
     <button
       type="button"
       className="cloud-overview-fact"
       aria-busy={isLoading}
-      title={ariaLabel}
+      title={value === null && failure ? explainCloudFailure(failure, t) : ariaLabel}
       onClick={onClick}
     >
       <span>{label}</span>

@@ -71,6 +71,7 @@ export function CloudProjectOverview({
           value={lastChange === 0 ? null : <CloudTime time={lastChange} />}
           ariaLabel={t('cloud.overview.viewHistory')}
           isLoading={project.loading || changes.loading}
+          failure={changes.failure}
           onClick={() => onShow('history')}
         />
         <CloudOverviewFact
@@ -78,6 +79,7 @@ export function CloudProjectOverview({
           value={connections === null ? null : formatNumber(connections)}
           ariaLabel={t('cloud.overview.manageAccessPoints')}
           isLoading={scopes.loading || connectors.loading || endpoints.loading}
+          failure={scopes.failure ?? connectors.failure ?? endpoints.failure}
           onClick={() => onShow('access')}
         />
         <CloudRepositoryPathFact address={identity.value} isLoading={identity.loading} />
