@@ -45,7 +45,7 @@ export function verifyPackageSignature(
   const key = createPublicKey(signer.publicKeyPem);
   // In this thread: another one would need a copy of the whole pack, which takes longer than the sum.
   if (!verify(null, archive, key, Buffer.from(signature, 'base64url'))) {
-    throw refusal('VIEWER_PACK_CHANGED', 'signature-mismatch');
+    throw refusal('VIEWER_PACK_UNTRUSTED', 'signature-mismatch');
   }
   return { signer, packageSha256 };
 }

@@ -108,7 +108,7 @@ test('only what a trusted publisher has signed for this application is installed
   changed[40]! ^= 1;
 
   await refuses({ ...sound, archive: changed }, 'CHANGED');
-  await refuses(createTestSigner().makePack(), 'CHANGED'); // under a name that is trusted
+  await refuses(createTestSigner().makePack(), 'UNTRUSTED'); // under a name that is trusted
   await refuses(createTestSigner('stranger').makePack(), 'UNTRUSTED');
   await refuses(other.signArchive(sound.archive), 'INVALID');
   await refuses({ ...sound, signature: sound.signature.replace('{', '{"more": 1,') }, 'INVALID');
