@@ -4,11 +4,10 @@ import path from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import type { DesktopWith } from '#shared/has-service.ts';
 import { startApplication } from './application.ts';
 import { startCloudServer } from './cloud-server.ts';
 
-test('a page publishes its folder with one request, and hears how far it is', async () => {
+test('a folder is published from the window, also when the network fails in the middle', async () => {
   await using cloud = await startCloudServer();
   const folder = makeTestFolder();
   const project = path.join(folder, 'Garden');
@@ -47,43 +46,26 @@ test('a page publishes its folder with one request, and hears how far it is', as
   const application = await startApplication({ folder, arguments: [project], environment });
   const window = await application.window();
   await window.getByRole('button', { name: 'Settings' }).click();
+  await window.getByRole('button', { name: 'Experimental' }).click();
+  await window.getByRole('checkbox', { name: 'Cloud' }).click();
   await window.getByRole('button', { name: 'Account' }).click();
   await window.getByRole('button', { name: 'Sign in' }).click();
   await vi.waitUntil(() => application.opened().length === 1);
   await cloud.signIn(application.opened()[0]!.target, 'ada@example.test');
   await window.getByText('ada@example.test').waitFor();
 
-  const [result, stages] = await window.evaluate(async (rootPath) => {
-    const desktop = globalThis.marrovekDesktop as DesktopWith<'cloud-account' | 'cloud-publishing'>;
-    const { user_id: userId, api_base_url: apiBaseUrl } = (await desktop.readCloudSession())!;
-    const heard: string[] = [];
-    desktop.onCloudInitializationProgress(({ stage }) => void heard.push(stage));
-    const call = { apiBaseUrl: apiBaseUrl!, path: '/organizations/' };
-    const organizations = await desktop.requestCloudSessionApi(call);
-    const [organization] = (organizations as unknown as { data: [{ id: string }] }).data;
-    const answer = await desktop.cloudInitializationStart({
-      rootPath,
-      apiBaseUrl: apiBaseUrl!,
-      userId,
-      organizationId: organization.id,
-      projectName: 'Garden',
-      sourceBranch: 'work',
-    });
-    return [answer, heard] as const;
-  }, project);
-  expect(result).not.toHaveProperty('error');
-  expect(result.state?.project).toBe('published');
-  expect(stages.at(-1)).toBe('completed');
+  await window.keyboard.press('Escape');
+  await window.getByRole('button', { name: 'Cloud' }).click();
+  await window.getByRole('combobox', { name: 'Organization' }).selectOption('Team');
+  cloud.fail({ call: 'git-receive-pack', cut: 'before' });
+  await window.getByRole('button', { name: 'Publish' }).click();
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Publish' }).click();
+  for (const name of ['Look what has arrived', 'Try again']) {
+    await window.getByRole('button', { name }).click({ timeout: 0 });
+  }
+  const files = window.getByRole('list', { name: /Files in the cloud/ });
+  await files.getByText('Beans.md').waitFor({ timeout: 0 });
   expect(readdirSync(keyring)).toHaveLength(1);
   expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main');
   await git('pull', '--quiet');
-
-  await window.getByRole('button', { name: 'Experimental' }).click();
-  await window.getByRole('checkbox', { name: 'Cloud' }).click();
-  await window.keyboard.press('Escape');
-  await window.getByRole('button', { name: 'Cloud' }).click();
-  await window
-    .getByRole('list', { name: /Files in the cloud/ })
-    .getByText('Beans.md')
-    .waitFor();
 });

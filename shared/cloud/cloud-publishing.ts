@@ -120,6 +120,8 @@ export interface CloudPublishFailure extends Failure {
   readonly code: CloudPublishErrorCode;
   /** The same request may go well later. */
   readonly retryable: boolean;
+  /** Of `UPPER_FOLDER_UNCONFIRMED`: the folder above the project that would be published as a whole. */
+  readonly folder?: string;
 }
 
 export type CloudInitializationResult =

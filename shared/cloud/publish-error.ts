@@ -38,6 +38,8 @@ export interface CloudPublishError extends CodedError {
   readonly code: CloudPublishErrorCode;
   /** The same request may go well later. */
   readonly retryable: boolean;
+  /** The repository's, where the user has to agree to it. */
+  readonly folder?: string;
 }
 
 export function createPublishError(

@@ -21,10 +21,8 @@ export async function assertPublishable(
   const { topLevel, workspaceRoot } = repository;
   const folder = path.basename(topLevel);
   if (topLevel !== (await realpath(workspaceRoot)) && confirmedFolder !== folder) {
-    throw createPublishError(
-      'UPPER_FOLDER_UNCONFIRMED',
-      `The Git repository begins in the folder "${folder}" above this project, and would be published as a whole.`,
-    );
+    const message = `The Git repository begins in the folder "${folder}" above this project, and would be published as a whole.`;
+    throw Object.assign(createPublishError('UPPER_FOLDER_UNCONFIRMED', message), { folder });
   }
   const { stdout: shallow } = await execGit(topLevel, ['rev-parse', '--is-shallow-repository'], READING);
   if (shallow.trim() === 'true') {

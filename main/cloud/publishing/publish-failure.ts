@@ -20,7 +20,8 @@ export function describePublishFailure(error: unknown): CloudPublishFailure {
     return { code: 'UNKNOWN', retryable: true, message };
   }
   const message = hideCredentials(error.message).slice(0, MAX_MESSAGE_LENGTH);
-  return { code: error.code, retryable: error.retryable, message };
+  const { code, retryable, folder } = error;
+  return { code, retryable, message, ...(folder !== undefined && { folder }) };
 }
 
 /** Of a request that has failed: what it means for the publishing. */

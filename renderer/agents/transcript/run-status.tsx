@@ -2,7 +2,8 @@ import { useEffect, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AgentActivity, AgentDisplay, AgentPart, AgentTurn } from '#shared/agents/contract/display.ts';
+import type { AgentActivity, AgentDisplay, AgentPart } from '#shared/agents/contract/display.ts';
+import { ElapsedTime } from '#ui/kit/controls/elapsed-time.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { nameActivity } from './name-activity.ts';
 
@@ -29,7 +30,6 @@ export function RunStatus({ display, agentName, isSending }: RunStatusProps): Re
   );
   const isSilent = useSilence(last?.kind === 'assistant' && last.streaming ? last : null);
   const work = findWork(display, last, isSilent) ?? (isSending && !isRunning ? SENDING : null);
-  const elapsed = useWorkingTime(isRunning && work ? turn : null);
   const agent = bidiIsolate(agentName);
   if (connectionStatus) return <ConnectionStatus status={connectionStatus} agent={agent} />;
   if (!work) return null;
@@ -39,7 +39,7 @@ export function RunStatus({ display, agentName, isSending }: RunStatusProps): Re
     <>
       <PulseGridLoader size="xs" ariaHidden />
       <span title={call ? label : undefined}>{label}</span>
-      {elapsed >= SHOWN_FROM_MS && <time aria-hidden>{formatClock(elapsed)}</time>}
+      {isRunning && turn && <ElapsedTime since={turn.workingSinceMs} shownFromMs={SHOWN_FROM_MS} />}
     </>
   );
   if (thought === '') {
@@ -132,23 +132,4 @@ function useSilence(answer: AgentPart | null): boolean {
     return () => clearTimeout(timer);
   }, [answer]);
   return answer !== null && silent === answer;
-}
-
-/** Without the time in which the agent waited for the user. */
-function useWorkingTime(turn: AgentTurn | null): number {
-  const [now, setNow] = useState(Date.now);
-  const isRunning = turn !== null;
-  useEffect(() => {
-    if (!isRunning) return;
-    const timer = setInterval(() => setNow(Date.now()), 1_000);
-    return () => clearInterval(timer);
-  }, [isRunning]);
-  return turn ? Math.max(0, now - turn.workingSinceMs) : 0;
-}
-
-function formatClock(milliseconds: number): string {
-  const seconds = Math.floor(milliseconds / 1_000);
-  const pad = (value: number) => String(value).padStart(2, '0');
-  const [hours, minutes] = [Math.floor(seconds / 3_600), Math.floor(seconds / 60) % 60];
-  return `${hours > 0 ? `${hours}:${pad(minutes)}` : minutes}:${pad(seconds % 60)}`;
 }

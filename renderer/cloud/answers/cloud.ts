@@ -1,9 +1,10 @@
 import { createContext, use, useSyncExternalStore } from 'react';
-import type { DesktopWith } from '#shared/has-service.ts';
+import { hasService, type DesktopWith } from '#shared/has-service.ts';
 import { createStateStore, type StateSource, type StateStore } from '#ui/core/state-store.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import type { CloudRouteId } from '../dialog/cloud-page-props.ts';
+import { createCloudPublishing, type CloudPublishing } from '../publish/cloud-publishing.ts';
 import { createCloudAccountStore, type CloudAccountState } from '../session/cloud-account-store.ts';
 import {
   createCloudAnswers,
@@ -21,6 +22,8 @@ export interface Cloud {
   readonly account: StateSource<CloudAccountState>;
   readonly request: RequestCloud;
   readonly answers: CloudAnswers;
+  /** Null where folders can't be published. */
+  readonly publishing: CloudPublishing | null;
   /** What has been typed into forms and not been saved, by the name of the form. */
   readonly drafts: StateStore<Readonly<Record<string, object>>>;
   /** Shows in the browser what a page of the dialog shows. The project matters to those of a project. */
@@ -34,6 +37,13 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
   const request: RequestCloud = (path, call) =>
     requestDesktopCloudSessionApi(desktop, account.getState(), path, call);
   const answers = createCloudAnswers(request);
+  const publishing = hasService(desktop, 'cloud-publishing')
+    ? createCloudPublishing(
+        desktop,
+        () => account.getState().session,
+        () => void answers.changed(),
+      )
+    : null;
   const drafts = createStateStore<Readonly<Record<string, object>>>({});
   /** Who has typed the drafts. They outlive a sign-in that has expired. */
   let author: string | null = null;
@@ -56,6 +66,7 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     account,
     request,
     answers,
+    publishing,
     drafts,
     async openCloudWebPage(routeId: CloudRouteId, projectId = '', commitId?: string) {
       const { webOrigin } = account.getState();
@@ -64,12 +75,12 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     },
     start() {
       const retry = () => void answers.reconnected();
-      const stop = account.subscribe(follow);
+      const stops = [account.subscribe(follow), publishing?.start()];
       addEventListener('online', retry);
       follow();
       return () => {
         removeEventListener('online', retry);
-        stop();
+        for (const stop of stops) stop?.();
       };
     },
   });

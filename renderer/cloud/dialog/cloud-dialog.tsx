@@ -11,6 +11,8 @@ import { CloudContext, useCloud, useCloudAnswer, type Cloud } from '../answers/c
 import { CloudRecovery } from '../project/cloud-recovery.tsx';
 import { useCloudProjectResolution } from '../project/use-cloud-project-resolution.ts';
 import { CloudSignInEntry } from '../session/cloud-sign-in-entry.tsx';
+import { CloudPublishView, useFolderPublishing } from '../publish/cloud-publish-view.tsx';
+import type { CloudPublishing } from '../publish/cloud-publishing.ts';
 import { deriveCloudSessionViewState } from '../session/cloud-session-view.ts';
 import { CloudLanding } from './cloud-landing.tsx';
 import { CloudServiceSidebar } from './cloud-navigation.tsx';
@@ -92,12 +94,55 @@ interface CloudRouteViewProps {
   readonly onOpenGitSettings: () => void;
 }
 
-function CloudRouteView({ route, resolution, page, onOpenGitSettings }: CloudRouteViewProps): ReactNode {
+function CloudRouteView(props: CloudRouteViewProps): ReactNode {
+  const { publishing } = useCloud();
+  const { route, page } = props;
+  if (route.needs === 'account') return <route.Page {...page} />;
+  return publishing ? (
+    <CloudPublishableRoute {...props} route={route} publishing={publishing} />
+  ) : (
+    <CloudProjectRoute {...props} route={route} />
+  );
+}
+
+type CloudProjectRouteProps = CloudRouteViewProps & {
+  readonly route: Extract<CloudRoute, { readonly needs: 'project' }>;
+};
+
+/** A folder that is on its way to the cloud has a remote there before it has a project to show. */
+function CloudPublishableRoute({
+  publishing,
+  ...props
+}: CloudProjectRouteProps & { readonly publishing: CloudPublishing }): ReactNode {
+  const { resolution, page } = props;
+  const { workspace, git } = page;
+  const { state, isBusy } = useFolderPublishing(publishing, workspace.path);
+  const { status } = resolution.context;
+  const isPublished = state?.project === 'published';
+  const isFound = status !== 'local-only' && status !== 'resolving';
+  useEffect(() => {
+    if (!isPublished) return;
+    if (isFound) publishing.settle(workspace.path);
+    else git.refresh();
+  }, [isPublished, isFound, publishing, workspace.path, git]);
+  const isUnderWay = isBusy || (state !== null && !(isPublished && isFound));
+  return isUnderWay || status === 'local-only' ? (
+    <CloudPublishView publishing={publishing} workspace={workspace} git={git} />
+  ) : (
+    <CloudProjectRoute {...props} />
+  );
+}
+
+function CloudProjectRoute({
+  route,
+  resolution,
+  page,
+  onOpenGitSettings,
+}: CloudProjectRouteProps): ReactNode {
   const { t } = useLocalization();
   const { context, place, isLoading, retry } = resolution;
   const projectId = context.status === 'resolved' ? context.projectId : null;
   const project = useCloudAnswer(projectId === null ? null : getCloudProject(projectId));
-  if (route.needs === 'account') return <route.Page {...page} />;
   switch (context.status) {
     case 'resolving':
       return <CloudLoadingState label={t('cloud.loading.matchingProject')} />;

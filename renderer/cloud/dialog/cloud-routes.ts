@@ -1,10 +1,11 @@
-import { GitBranch, History, LayoutList, Settings, type LucideIcon } from 'lucide-react';
+import { GitBranch, History, LayoutList, Settings, Users, type LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { CloudBranchesPage } from '../history/cloud-branches-page.tsx';
 import { CloudHistorySurface } from '../history/cloud-history-surface.tsx';
 import { CloudProjectOverview } from '../overview/cloud-project-overview.tsx';
 import { CloudProjectSettingsForm } from '../project-settings/cloud-project-settings-form.tsx';
 import type { ExperimentalSettings } from '../../preferences/experimental-settings.ts';
+import { CloudTeamPage } from '../organizations/cloud-team-page.tsx';
 import type { CloudPageProps, CloudProjectPageProps, CloudRouteId } from './cloud-page-props.ts';
 
 export type CloudRouteGroup = 'project' | 'connections' | 'automation' | 'organization';
@@ -30,6 +31,7 @@ const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'history', icon: History, parent: 'contents', needs: 'project', Page: CloudHistorySurface },
   { id: 'branches', icon: GitBranch, parent: 'contents', needs: 'project', Page: CloudBranchesPage },
   { id: 'settings', icon: Settings, parent: 'contents', needs: 'project', Page: CloudProjectSettingsForm },
+  { id: 'cloud-team', icon: Users, group: 'organization', needs: 'account', Page: CloudTeamPage },
 ];
 
 export const DEFAULT_CLOUD_ROUTE = CLOUD_ROUTES[0]!;

@@ -1,0 +1,120 @@
+import { CloudUpload } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
+import type { Workspace } from '#shared/projects/workspace-record.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
+import { explainCloudFailure } from '../answers/cloud-texts.ts';
+import { useIsOffline } from '../answers/cloud.ts';
+import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import { CloudOrganizationSelector } from '../organizations/cloud-organization-selector.tsx';
+import { useCloudOrganizations } from '../organizations/use-cloud-organizations.ts';
+import type { CloudPublishing, FolderPublishing } from './cloud-publishing.ts';
+import { formatCloudInitializeError } from './publish-texts.ts';
+
+interface CloudPublishOfferProps {
+  readonly publishing: CloudPublishing;
+  readonly workspace: Workspace;
+  readonly folder: FolderPublishing;
+  readonly status: WorkspaceGitStatus;
+}
+
+/** A folder that is only on this computer can be published, once it is clear to which organization. */
+export function CloudPublishOffer({
+  publishing,
+  workspace,
+  folder,
+  status,
+}: CloudPublishOfferProps): ReactNode {
+  const { t, formatNumber } = useLocalization();
+  const organizations = useCloudOrganizations('explicit', folder.request?.organizationId);
+  const { answer, organization } = organizations;
+  const isOffline = useIsOffline();
+  const [isAsking, setIsAsking] = useState(false);
+  const { failure, notice } = folder;
+  const upperFolder = failure?.code === 'UPPER_FOLDER_UNCONFIRMED' ? (failure.folder ?? null) : null;
+  const obstacle = describeObstacle(status);
+  const branch = status.branch ?? '';
+
+  function publish(): void {
+    setIsAsking(false);
+    void publishing.publish(workspace.path, {
+      organizationId: organization!.id,
+      projectName: workspace.name,
+      sourceBranch: branch,
+      confirmedFolder: upperFolder,
+    });
+  }
+
+  return (
+    <CloudLanding
+      title={t('cloud.initialize.publishFolderTitle')}
+      detail={
+        organization
+          ? t('cloud.initialize.offer', { organization: bidiIsolate(organization.name) })
+          : t('cloud.initialize.offerAnywhere')
+      }
+    >
+      {obstacle === null && (
+        <small>
+          {t('cloud.initialize.commits', { branch: bidiIsolate(branch), count: status.totalCommits })}
+        </small>
+      )}
+      {status.entries.length > 0 && (
+        <small>
+          {status.didHitStatusLimit
+            ? t('cloud.initialize.manyChangesStay', { count: formatNumber(status.entries.length) })
+            : t('cloud.initialize.changesStay', { count: status.entries.length })}
+        </small>
+      )}
+      <CloudOrganizationSelector {...organizations} />
+      {answer.value?.length === 0 && <small role="alert">{t('cloud.initialize.noOrganization')}</small>}
+      {answer.failure && !answer.value && (
+        <small role="alert">
+          {explainCloudFailure(answer.failure, t)}{' '}
+          <Button isCompact disabled={answer.loading} onClick={answer.refresh}>
+            {t('cloud.common.tryAgain')}
+          </Button>
+        </small>
+      )}
+      {obstacle !== null && <small role="alert">{t(obstacle)}</small>}
+      {failure && <small role="alert">{formatCloudInitializeError(failure, t)}</small>}
+      {notice && <small role="status">{t(NOTICES[notice])}</small>}
+      <Button
+        tone="primary"
+        leadingIcon={<CloudUpload size={14} strokeWidth={1.75} />}
+        aria-haspopup="dialog"
+        disabled={obstacle !== null || organization === null || isOffline}
+        onClick={() => setIsAsking(true)}
+      >
+        {t('cloud.initialize.enableGitAndPublish')}
+      </Button>
+      {isAsking && (
+        <ConfirmDialog
+          question={t('cloud.initialize.title', { project: bidiIsolate(workspace.name) })}
+          detail={
+            upperFolder === null
+              ? t('cloud.initialize.gitIgnoreNote')
+              : t('cloud.initialize.upperFolderNote', { folder: bidiIsolate(upperFolder) })
+          }
+          confirmLabel={t('cloud.initialize.enableGitAndPublish')}
+          onConfirm={publish}
+          onCancel={() => setIsAsking(false)}
+        />
+      )}
+    </CloudLanding>
+  );
+}
+
+const NOTICES = {
+  'cleanup-completed': 'cloud.initialize.cleanupCompleted',
+  'empty-project-remains': 'cloud.initialize.emptyProjectRemains',
+} as const;
+
+/** What the repository needs first. */
+function describeObstacle({ headCommitId, branch, totalCommits }: WorkspaceGitStatus) {
+  if (headCommitId === null || totalCommits < 1) return 'cloud.message.project-publish-commit-required';
+  return branch === null || branch === 'detached' ? 'cloud.message.project-publish-branch-required' : null;
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '#ui/kit/styles/index.css';
+import type { CloudInitializationState, CloudStartRequest } from '#shared/cloud/cloud-publishing.ts';
+import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const question = page.getByRole('alertdialog');
+
+const stopped = {
+  operationId: 'operation-1',
+  project: 'empty',
+  push: 'failed',
+  local: 'clean',
+  cleanup: 'none',
+  projectName: 'Meadow',
+  organizationId: 'org-2',
+  selectedSourceBranch: 'main',
+  availableActions: ['retry-push', 'delete-empty-project'],
+} as unknown as CloudInitializationState;
+
+const failed = (code: string, state: CloudInitializationState | null, more = {}) => ({
+  ok: false,
+  state,
+  error: { code, message: 'No.', retryable: true, ...more },
+});
+
+test('a folder is published where it was meant to go, once, and goes on where it has stopped', async () => {
+  const asked: CloudStartRequest[] = [];
+  const results: unknown[] = [
+    failed('UPPER_FOLDER_UNCONFIRMED', null, { folder: 'Farm' }),
+    failed('PUSH_FAILED', stopped),
+    { ok: true, state: { ...stopped, project: 'published' } },
+  ];
+  const cloud = await showCloudDialog({
+    remote: null,
+    answers: {
+      'GET /organizations/': [
+        { id: 'org-1', name: 'Meadow group' },
+        { id: 'org-2', name: 'Village council' },
+      ],
+    },
+    desktop: {
+      services: ['cloud-account', 'cloud-publishing'],
+      onCloudInitializationProgress: () => () => {},
+      cloudInitializationGetState: async () => ({ ok: true, state: null }),
+      async cloudInitializationStart(request: CloudStartRequest) {
+        asked.push(request);
+        return results.shift();
+      },
+    },
+  });
+  await expect.element(button('Publish')).toBeDisabled();
+  await page.getByRole('combobox', { name: 'Organization' }).selectOptions('Village council');
+  await button('Publish').click();
+  await userEvent.dblClick(question.getByRole('button', { name: 'Publish' }));
+
+  await expect.element(page.getByText(/begins in a folder above/)).toBeVisible();
+  await button('Publish').click();
+  await expect.element(question.getByText(/Farm/)).toBeVisible();
+  await question.getByRole('button', { name: 'Publish' }).click();
+
+  await expect.element(page.getByRole('heading', { name: 'The upload has stopped' })).toBeVisible();
+  await userEvent.dblClick(button('Try again'));
+  const remote = 'http://localhost:4870/git/project-1.git';
+  cloud.changeGit({ remotes: [{ name: 'marrovek', fetchUrl: remote, pushUrl: remote, branches: [] }] });
+  await expect.element(page.getByText('Seed list.csv')).toBeVisible();
+  expect(asked).toMatchObject([
+    { organizationId: 'org-2', confirmedFolder: null },
+    { organizationId: 'org-2', confirmedFolder: 'Farm' },
+    { operationId: 'operation-1', action: 'retry-push', confirmedFolder: 'Farm' },
+  ]);
+});

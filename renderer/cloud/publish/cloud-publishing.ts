@@ -1,0 +1,152 @@
+import type { DesktopWith } from '#shared/has-service.ts';
+import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
+import type {
+  CloudInitializationResult,
+  CloudInitializationState,
+  CloudPublishFailure,
+  CloudPublishProgress,
+  CloudStartRequest,
+} from '#shared/cloud/cloud-publishing.ts';
+import { failureOf } from '#shared/coded-error.ts';
+import { createStateStore, type StateSource, type StateStore } from '#ui/core/state-store.ts';
+import { reachStep } from './publish-steps.ts';
+
+/** How far a folder is on its way to the cloud. */
+export interface FolderPublishing {
+  /** Whose it is: another account begins afresh. */
+  readonly userId: string | null;
+  /** Nobody knows yet whether a publishing has stopped earlier. */
+  readonly isUnknown: boolean;
+  /** Of a publishing that runs, has stopped or has just ended. */
+  readonly state: CloudInitializationState | null;
+  readonly isBusy: boolean;
+  /** The step that it has reached, and when; steps never go back. */
+  readonly step: number;
+  readonly stepSince: number;
+  readonly failure: CloudPublishFailure | null;
+  /** After a publishing was given up. */
+  readonly notice: 'cleanup-completed' | 'empty-project-remains' | null;
+  /** What the user has chosen last: a second try needs no second choice. */
+  readonly request: PublishRequest | null;
+}
+
+export type PublishRequest = Pick<CloudStartRequest, 'organizationId' | 'projectName' | 'sourceBranch'> &
+  Partial<Pick<CloudStartRequest, 'action' | 'operationId' | 'confirmedFolder'>>;
+
+/** Publishes folders. It goes on while the dialog is closed, and whoever opens it again sees how far it is. */
+export interface CloudPublishing {
+  readonly follow: (rootPath: string) => StateSource<FolderPublishing>;
+  /** Looks for a publishing that has stopped. */
+  readonly read: (rootPath: string) => Promise<void>;
+  readonly publish: (rootPath: string, request: PublishRequest) => Promise<void>;
+  /** Gives it up, and deletes its empty project. */
+  readonly abandon: (rootPath: string) => Promise<void>;
+  /** The window shows the project that was published, or whatever else there is. */
+  readonly settle: (rootPath: string) => void;
+  readonly start: () => () => void;
+}
+
+const NOTHING: FolderPublishing = {
+  userId: null,
+  isUnknown: true,
+  state: null,
+  isBusy: false,
+  step: 0,
+  stepSince: 0,
+  failure: null,
+  notice: null,
+  request: null,
+};
+
+export function createCloudPublishing(
+  desktop: DesktopWith<'cloud-publishing'>,
+  getSession: () => CloudPublicSession | null,
+  onChanged: () => void,
+): CloudPublishing {
+  const folders = new Map<string, StateStore<FolderPublishing>>();
+
+  function storeOf(rootPath: string): StateStore<FolderPublishing> {
+    const store = folders.get(rootPath) ?? createStateStore(NOTHING);
+    folders.set(rootPath, store);
+    return store;
+  }
+
+  function hear({ rootPath, stage, state }: CloudPublishProgress): void {
+    const store = storeOf(rootPath);
+    const { step, stepSince } = store.getState();
+    const reached = reachStep(step, stage);
+    store.set({
+      step: reached,
+      stepSince: reached === step ? stepSince : Date.now(),
+      ...(state && { state }),
+    });
+  }
+
+  /** Who asks and for what; null when nobody is signed in. */
+  function describeFolder(rootPath: string) {
+    const { user_id: userId, api_base_url: apiBaseUrl } = getSession() ?? {};
+    return userId && apiBaseUrl ? { rootPath, apiBaseUrl, userId } : null;
+  }
+
+  function take(store: StateStore<FolderPublishing>, result: CloudInitializationResult): void {
+    store.set({
+      isUnknown: false,
+      isBusy: false,
+      state: result.state,
+      failure: result.ok ? null : result.error,
+    });
+  }
+
+  /** Whatever is asked, one request of a folder runs at a time: a second click does nothing. */
+  async function run(
+    rootPath: string,
+    ask: (folder: NonNullable<ReturnType<typeof describeFolder>>) => Promise<CloudInitializationResult>,
+  ): Promise<CloudInitializationResult | null> {
+    const store = storeOf(rootPath);
+    const folder = describeFolder(rootPath);
+    if (!folder || store.getState().isBusy) return null;
+    store.set({ isBusy: true, failure: null, notice: null, step: 0, stepSince: Date.now() });
+    const result = await ask(folder).catch((error: unknown) => ({
+      ok: false as const,
+      state: store.getState().state,
+      error: { ...failureOf(error), code: 'UNKNOWN' as const, retryable: true },
+    }));
+    take(store, result);
+    onChanged();
+    return result;
+  }
+
+  return Object.freeze({
+    follow: storeOf,
+    async read(rootPath) {
+      const store = storeOf(rootPath);
+      const folder = describeFolder(rootPath);
+      if (!folder || store.getState().isBusy) return;
+      if (store.getState().userId !== folder.userId) store.replace({ ...NOTHING, userId: folder.userId });
+      const result = await desktop.cloudInitializationGetState(folder).catch(() => null);
+      const { isBusy, userId } = store.getState();
+      if (isBusy || userId !== folder.userId) return;
+      if (result?.ok) take(store, result);
+      else store.set({ isUnknown: false });
+    },
+    async publish(rootPath, request) {
+      const store = storeOf(rootPath);
+      const confirmedFolder = request.confirmedFolder ?? store.getState().request?.confirmedFolder ?? null;
+      const next = { ...request, confirmedFolder };
+      store.set({ request: next });
+      await run(rootPath, (folder) => desktop.cloudInitializationStart({ ...folder, ...next }));
+    },
+    async abandon(rootPath) {
+      const store = storeOf(rootPath);
+      const operationId = store.getState().state?.operationId;
+      if (operationId === undefined) return;
+      const result = await run(rootPath, (folder) =>
+        desktop.cloudInitializationCleanup({ ...folder, operationId }),
+      );
+      if (!result?.ok) return;
+      store.set({ notice: result.emptyProjectMayRemain ? 'empty-project-remains' : 'cleanup-completed' });
+    },
+    settle: (rootPath) => storeOf(rootPath).set({ state: null, notice: null }),
+    start: () => desktop.onCloudInitializationProgress(hear),
+  } satisfies CloudPublishing);
+}
