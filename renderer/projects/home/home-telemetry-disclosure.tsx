@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from 'react';
+import { useState, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopTelemetryLevel } from '#shared/desktop/telemetry-contract.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
@@ -16,7 +16,11 @@ interface HomeTelemetryDisclosureProps {
 export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclosureProps): ReactNode {
   const { t } = useLocalization();
   const { state, phase, run } = useRemoteState(desktop.getTelemetryState, desktop.onTelemetryStateChanged);
-  if (!ready || !state?.noticeRequired) return null;
+  const isDue = state?.noticeRequired === true;
+  // Its place stays when it goes: nothing must move under the pointer.
+  const [hasPlace, setHasPlace] = useState(false);
+  if (isDue && !hasPlace) setHasPlace(true);
+  if (!hasPlace) return null;
 
   const answer = (level: DesktopTelemetryLevel) => () => run(() => desktop.setTelemetryLevel({ level }));
   const openOutside = (event: MouseEvent<HTMLAnchorElement>): void => {
@@ -24,7 +28,12 @@ export function HomeTelemetryDisclosure({ desktop, ready }: HomeTelemetryDisclos
     void desktop.openExternalUrl(event.currentTarget.href);
   };
   return (
-    <div className="onboarding-telemetry" role="note" data-onboarding-telemetry-disclosure>
+    <div
+      className="onboarding-telemetry"
+      role="note"
+      data-onboarding-telemetry-disclosure
+      style={{ visibility: ready && isDue ? 'visible' : 'hidden' }}
+    >
       <p>
         {t('onboarding.telemetry.notice')}{' '}
         {USAGE_DATA_ADDRESS !== null && (
