@@ -2,6 +2,7 @@ import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { validateViewerPackManifest } from '#local-api/plug-ins/pack-manifest.ts';
+import { verifyPackageSignature } from '#local-api/plug-ins/package-signature.ts';
 import { readPackArchive } from '#local-api/plug-ins/read-pack-archive.ts';
 import { createPackageSignature } from '#local-api/plug-ins/sign-package.ts';
 import { writeZip } from '#local-api/plug-ins/write-zip.ts';
@@ -14,7 +15,10 @@ interface BuiltPack {
   readonly environment: Readonly<Record<string, string>>;
 }
 
-/** Checks, packs and signs the folder of a viewer pack. A key that is not there yet is made: it serves for trying only. */
+/**
+ * Checks, packs and signs the folder of a viewer pack. The key is known by the name of its file. One that is not there
+ * yet is made: it serves for trying only.
+ */
 export async function buildPack(
   folder: string,
   output: string,
@@ -34,20 +38,22 @@ export async function buildPack(
 
   mkdirSync(output, { recursive: true });
   const privateKey = openKey(keyFile);
-  const keyId = 'marrovek-test-local';
+  const publicKeyPem = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }).toString();
+  const keyId = path.parse(keyFile).name;
+  const signature = createPackageSignature(archive, { keyId, publisher, privateKey });
+  verifyPackageSignature(archive, Buffer.from(signature), [{ keyId, publisher, publicKeyPem }]);
   const file = path.join(output, `${id}-${version}.marroplugin`);
   writeFileSync(file, archive);
-  writeFileSync(`${file}.sig`, createPackageSignature(archive, { keyId, publisher, privateKey }));
+  writeFileSync(`${file}.sig`, signature);
   return {
     files: [file, `${file}.sig`],
     unpackedBytes,
     environment: {
       MARROVEK_ENABLE_EXTERNAL_VIEWER_PACKS: '1',
       MARROVEK_VIEWER_PACK_ALLOW_TEST_KEYS: '1',
+      MARROVEK_VIEWER_PACK_TEST_KEY_ID: keyId,
       MARROVEK_VIEWER_PACK_TEST_PUBLISHER: publisher,
-      MARROVEK_VIEWER_PACK_TEST_PUBLIC_KEY: createPublicKey(privateKey)
-        .export({ type: 'spki', format: 'pem' })
-        .toString(),
+      MARROVEK_VIEWER_PACK_TEST_PUBLIC_KEY: publicKeyPem,
     },
   };
 }
