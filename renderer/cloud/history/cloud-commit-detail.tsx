@@ -42,8 +42,12 @@ export function CloudCommitDetail({ commit, row, onOpenChanges }: CloudCommitDet
           {t('cloud.history.viewCodeChanges')}
         </Button>
       </header>
-      <RefLabels row={row} />
-      <h3 dir="auto">{formatHistoryRowTitle(row, t)}</h3>
+      <div className="cloud-commit-refs" data-mv-scrollbar="content">
+        <RefLabels row={row} />
+      </div>
+      <h3 dir="auto" data-mv-scrollbar="content">
+        {formatHistoryRowTitle(row, t)}
+      </h3>
       <p className="cloud-commit-origin">
         <bdi>{commit.who || t('cloud.history.unknownAuthor')}</bdi>
         {isDated ? (

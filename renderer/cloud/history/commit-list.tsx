@@ -44,7 +44,7 @@ export function CommitList({
   const list = useRef<HTMLOListElement>(null);
   const frame = useRef<HTMLDivElement>(null);
   const rowHeight = useCssPixelCustomProperty(frame, '--cloud-history-row-height', 32);
-  const space = useMemo(() => measureGraph(rows, isWide), [rows, isWide]);
+  const space = useMemo(() => measureGraph(rows), [rows]);
   const items = useMemo(
     (): readonly Item[] => [...rows, ...(hasMore ? ['more' as const] : []), ...heads],
     [rows, heads, hasMore],

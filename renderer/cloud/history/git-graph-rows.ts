@@ -56,7 +56,7 @@ export function buildGitTopologyRows(graph: GitBranchGraph): GitTopology {
 }
 
 function labelCommits(
-  { branch: current, headCommitId: head, branches }: GitBranchGraph,
+  { headCommitId: head, branches }: GitBranchGraph,
   commits: readonly GitHistoryCommit[],
 ) {
   const labels = new Map<string, HistoryRefLabel[]>();
@@ -84,7 +84,7 @@ function labelCommits(
   }
   const headCommit = findCommit(head);
   if (headCommit !== undefined && !labels.get(headCommit)?.some((label) => label.current)) {
-    addTo(headCommit, { name: current === 'detached' ? current : HEAD, kind: 'local', current: true });
+    addTo(headCommit, { name: HEAD, kind: 'local', current: true });
   }
   return { labels, outside: [...outside.values()] };
 }

@@ -8,20 +8,18 @@ export interface GraphSpace {
   readonly step: number;
 }
 
-/** Titles need the place more, unless there is plenty. */
+/** Titles need the place more. */
 const MOST_WIDTH = 84;
-const MOST_WIDTH_OF_PAGE = 160;
 const [START, END] = [11, 9];
 const [LEAST_STEP, MOST_STEP] = [4, 12];
 /** Of the lines that git draws between two commits. */
 export const LINE_BELOW_HEIGHT = 10;
 
 /** Many lanes move together, and those that still have no room share the last place. */
-export function measureGraph(rows: readonly HistoryLaneRow[], isWide: boolean): GraphSpace {
-  const mostWidth = isWide ? MOST_WIDTH_OF_PAGE : MOST_WIDTH;
+export function measureGraph(rows: readonly HistoryLaneRow[]): GraphSpace {
   const lanes = rows.reduce((most, { graph }) => Math.max(most, graph.laneCount), 1);
-  const step = Math.min(MOST_STEP, Math.max(LEAST_STEP, (mostWidth - START - END) / Math.max(1, lanes - 1)));
-  return { step, width: Math.min(mostWidth, START + (lanes - 1) * step + END) };
+  const step = Math.min(MOST_STEP, Math.max(LEAST_STEP, (MOST_WIDTH - START - END) / Math.max(1, lanes - 1)));
+  return { step, width: Math.min(MOST_WIDTH, START + (lanes - 1) * step + END) };
 }
 
 interface HistoryGraphProps {
