@@ -57,23 +57,29 @@ export async function fetchCloudHistoryPage(
   const answer = await request(`/content/${encodeURIComponent(projectId)}/commits?${query}`);
   const page = normalizeCloudHistoryPage(recordOf(answer, 'response'));
   const { refs_included: hasRefs, has_more: hasMore } = answer as Fields;
-  check(page.project_id === projectId, 'response belongs to another project.');
-  check(cursor !== null || hasRefs === true, 'first page does not include refs.');
-  check(cursor === null || hasRefs === false, 'continuation page unexpectedly includes refs.');
-  check(hasRefs === true || page.refs.length === 0, 'omitted-ref page contains ref data.');
-  check(hasMore === (page.next_cursor !== null), 'pagination state is inconsistent.');
+  check(page.project_id === projectId, 'Cloud history response belongs to another project.');
+  check(cursor !== null || hasRefs === true, 'Cloud history first page does not include refs.');
+  check(cursor === null || hasRefs === false, 'Cloud history continuation page unexpectedly includes refs.');
+  check(hasRefs === true || page.refs.length === 0, 'Cloud history omitted-ref page contains ref data.');
+  check(hasMore === (page.next_cursor !== null), 'Cloud history pagination state is inconsistent.');
   return page;
 }
 
 function normalizeCloudHistoryPage(answer: Fields): CloudHistoryPage {
   const { project_id, snapshot_id, next_cursor, total, graph_health } = answer;
-  check(isName(project_id), 'project id is invalid.');
-  check(typeof answer['refs_included'] === 'boolean', 'refs inclusion state is invalid.');
-  check(typeof snapshot_id === 'string' && /^[\da-f]{64}$/.test(snapshot_id), 'snapshot id is invalid.');
-  check(typeof answer['has_more'] === 'boolean', 'has-more state is invalid.');
-  check(next_cursor === null || typeof next_cursor === 'string', 'cursor is invalid.');
-  check(typeof total === 'number' && Number.isSafeInteger(total) && total >= 0, 'total is invalid.');
-  check(graph_health === 'complete' || graph_health === 'degraded', 'graph health is invalid.');
+  check(isName(project_id), 'Cloud history project id is invalid.');
+  check(typeof answer['refs_included'] === 'boolean', 'Cloud history refs inclusion state is invalid.');
+  check(
+    typeof snapshot_id === 'string' && /^[\da-f]{64}$/.test(snapshot_id),
+    'Cloud history snapshot id is invalid.',
+  );
+  check(typeof answer['has_more'] === 'boolean', 'Cloud history has-more state is invalid.');
+  check(next_cursor === null || typeof next_cursor === 'string', 'Cloud history cursor is invalid.');
+  check(
+    typeof total === 'number' && Number.isSafeInteger(total) && total >= 0,
+    'Cloud history total is invalid.',
+  );
+  check(graph_health === 'complete' || graph_health === 'degraded', 'Cloud history graph health is invalid.');
   const commits = listOf(answer['commits'], 'commits').map(normalizeCloudHistoryCommit);
   const refs = listOf(answer['refs'], 'refs').map(normalizeCloudHistoryRef);
   const unreadable = listOf(answer['unreadable_commit_ids'], 'unreadable commits').map(commitIdOf);
@@ -101,7 +107,7 @@ function normalizeCloudHistoryPage(answer: Fields): CloudHistoryPage {
 
 function normalizeCloudHistoryCommit(value: unknown): CloudHistoryCommit {
   const commit = recordOf(value, 'commit');
-  check(Array.isArray(commit['parent_ids']), 'response does not include commit topology.');
+  check(Array.isArray(commit['parent_ids']), 'Cloud history response does not include commit topology.');
   return {
     commit_id: commitIdOf(commit['commit_id']),
     parent_ids: [...new Set(commit['parent_ids'].map(commitIdOf))],
@@ -123,7 +129,7 @@ const STATUS_OF_CHANGE = new Map<unknown, CloudHistoryChange['status']>([
 
 function normalizeCloudHistoryChange(value: unknown): CloudHistoryChange {
   const { path, action, op } = recordOf(value, 'change');
-  check(isName(path), 'change path is invalid.');
+  check(isName(path), 'Cloud history change path is invalid.');
   return { path, status: STATUS_OF_CHANGE.get(op) ?? STATUS_OF_CHANGE.get(action) ?? 'modified' };
 }
 
@@ -131,18 +137,21 @@ const REF_PREFIXES = { branch: 'refs/heads/', tag: 'refs/tags/' };
 
 function normalizeCloudHistoryRef(value: unknown): CloudHistoryRef {
   const { ref_name, ref_type, commit_id } = recordOf(value, 'ref');
-  check(ref_type === 'branch' || ref_type === 'tag', 'ref type is invalid.');
+  check(ref_type === 'branch' || ref_type === 'tag', 'Cloud history ref type is invalid.');
   const prefix = REF_PREFIXES[ref_type];
-  check(isName(ref_name) && ref_name.startsWith(prefix) && ref_name !== prefix, 'ref name is invalid.');
+  check(
+    isName(ref_name) && ref_name.startsWith(prefix) && ref_name !== prefix,
+    'Cloud history ref name is invalid.',
+  );
   return { ref_name, ref_type, commit_id: commitIdOf(commit_id) };
 }
 
 function check(isRight: boolean, mistake: string): asserts isRight {
-  if (!isRight) throw codedError('CLOUD_ANSWER_UNREADABLE', `Cloud history ${mistake}`);
+  if (!isRight) throw codedError('CLOUD_ANSWER_UNREADABLE', mistake);
 }
 
 function checkUnique(values: readonly string[], name: string): void {
-  check(new Set(values).size === values.length, `${name} are not unique.`);
+  check(new Set(values).size === values.length, `Cloud history ${name} are not unique.`);
 }
 
 function isName(value: unknown): value is string {
@@ -154,16 +163,16 @@ function textOf(value: unknown): string {
 }
 
 function commitIdOf(value: unknown): string {
-  check(isName(value), 'commit id is invalid.');
+  check(isName(value), 'Cloud history commit id is invalid.');
   return value;
 }
 
 function recordOf(value: unknown, name: string): Fields {
-  check(isFields(value), `${name} is not an object.`);
+  check(isFields(value), `Cloud history ${name} is not an object.`);
   return value;
 }
 
 function listOf(value: unknown, name: string): readonly unknown[] {
-  check(Array.isArray(value), `${name} are not a list.`);
+  check(Array.isArray(value), `Cloud history ${name} are not a list.`);
   return value;
 }

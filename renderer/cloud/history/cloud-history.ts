@@ -12,7 +12,7 @@ import {
   type HistoryLaneRow,
   type HistoryRefLabel,
 } from './history-row.ts';
-import { layOutLanes, START, type LaneWalk } from './lane-layout.ts';
+import { buildHistoryLaneLayout, START, type LaneWalk } from './lane-layout.ts';
 
 /** The history of a project, as far as it has been read. */
 export interface CloudHistory extends CloudHistoryPage {
@@ -141,7 +141,7 @@ function createRows(
   labels: CloudHistory['labels'],
   start: LaneWalk,
 ): { readonly rows: readonly HistoryLaneRow[]; readonly walk: LaneWalk } {
-  const { graphs, walk } = layOutLanes(commits, start);
+  const { graphs, walk } = buildHistoryLaneLayout(commits, start);
   const rows = commits.map(({ commit_id, message, who, created_at, changes }, index): HistoryLaneRow => {
     const count = (wanted: string): number => changes.filter(({ status }) => status === wanted).length;
     return {

@@ -8,7 +8,7 @@ import {
   type HistoryRefLabel,
   type RefEntry,
 } from './history-row.ts';
-import { HISTORY_LANE_PALETTE, type LaneSegment, type RowGraph } from './lane-layout.ts';
+import { HISTORY_LANE_PALETTE, type HistoryLaneSegment, type RowGraph } from './lane-layout.ts';
 
 export interface GitTopology {
   readonly rows: readonly HistoryLaneRow[];
@@ -121,8 +121,8 @@ function buildGitGraphRows(commits: readonly GitHistoryCommit[]): readonly RowGr
 function parseHistoryGraphPrefix(
   prefix: string,
   { hasChild = false, hasParent = false } = {},
-): readonly LaneSegment[] {
-  return prefix.split('').flatMap((character, column): readonly LaneSegment[] => {
+): readonly HistoryLaneSegment[] {
+  return prefix.split('').flatMap((character, column): readonly HistoryLaneSegment[] => {
     const [left, right] = [Math.floor(column / 2), Math.ceil(column / 2)];
     const down = { fromLane: left, toLane: left, color: colorOf(left) };
     switch (character) {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { HistoryLaneRow } from './history-row.ts';
-import type { LaneSegment, RowGraph } from './lane-layout.ts';
+import type { HistoryLaneSegment, RowGraph } from './lane-layout.ts';
 
 /** Where the lanes are, in pixels. */
 export interface GraphSpace {
@@ -71,7 +71,7 @@ function placeLane(lane: number, { width, step }: GraphSpace): number {
 /** One path for each colour. */
 function drawLines({ segments, below = [] }: RowGraph, space: GraphSpace, rowHeight: number) {
   const paths = new Map<string, string>();
-  const draw = (lines: readonly LaneSegment[], top: number, height: number): void => {
+  const draw = (lines: readonly HistoryLaneSegment[], top: number, height: number): void => {
     const places = { top, middle: top + height / 2, bottom: top + height };
     for (const { fromLane, toLane, color, from, to } of lines) {
       const [startX, endX] = [placeLane(fromLane, space), placeLane(toLane, space)];

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { HISTORY_LANE_PALETTE, layOutLanes, type GraphCommit, type RowGraph } from './lane-layout.ts';
+import {
+  HISTORY_LANE_PALETTE,
+  buildHistoryLaneLayout,
+  type GraphCommit,
+  type RowGraph,
+} from './lane-layout.ts';
 
 /** "c3 c2 b1" is a commit with its parents. */
 const graph = (...lines: readonly string[]): readonly GraphCommit[] =>
@@ -18,7 +23,7 @@ const describeRow = ({ segments, laneCount }: RowGraph): string =>
     .join(', ')}`;
 
 test('a merged branch has a lane of its own until it joins the other one', () => {
-  const { graphs } = layOutLanes(graph('c3 c2 b1', 'c2 c1', 'b1 c1', 'c1'));
+  const { graphs } = buildHistoryLaneLayout(graph('c3 c2 b1', 'c2 c1', 'b1 c1', 'c1'));
   expect(graphs.map(describeRow)).toEqual([
     '2: 0 middle-0 bottom 0, 0 middle-1 bottom 1',
     '2: 1 top-1 bottom 1, 0 top-0 middle 0, 0 middle-0 bottom 0',
@@ -29,9 +34,9 @@ test('a merged branch has a lane of its own until it joins the other one', () =>
 
 test('page by page, the lanes are the same as at once', () => {
   const commits = graph('e d c', 'd b', 'x b', 'c b a', 'b a', 'a');
-  const first = layOutLanes(commits.slice(0, 3));
-  const second = layOutLanes(commits.slice(3), first.walk);
+  const first = buildHistoryLaneLayout(commits.slice(0, 3));
+  const second = buildHistoryLaneLayout(commits.slice(3), first.walk);
   expect([...first.graphs, ...second.graphs].map(describeRow)).toEqual(
-    layOutLanes(commits).graphs.map(describeRow),
+    buildHistoryLaneLayout(commits).graphs.map(describeRow),
   );
 });

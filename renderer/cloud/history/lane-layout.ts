@@ -9,7 +9,7 @@ export interface GraphCommit {
 /** In a row. */
 type Height = 'top' | 'middle' | 'bottom';
 
-export interface LaneSegment {
+export interface HistoryLaneSegment {
   readonly fromLane: number;
   readonly toLane: number;
   readonly color: string;
@@ -23,9 +23,9 @@ export interface RowGraph {
   readonly nodeColor: string;
   readonly laneCount: number;
   /** Made when it is first read: a long history has far more lines than anybody looks at. */
-  readonly segments: readonly LaneSegment[];
+  readonly segments: readonly HistoryLaneSegment[];
   /** Of the lines between this commit and the next one, which git needs to draw a merge. */
-  readonly below?: readonly (readonly LaneSegment[])[];
+  readonly below?: readonly (readonly HistoryLaneSegment[])[];
 }
 
 interface Lane {
@@ -45,7 +45,7 @@ export const HISTORY_LANE_PALETTE = ['blue', 'magenta', 'cyan', 'yellow', 'green
 
 export const START: LaneWalk = { lanes: [], nextColor: 0 };
 
-export function layOutLanes(
+export function buildHistoryLaneLayout(
   commits: readonly GraphCommit[],
   start: LaneWalk = START,
 ): { readonly graphs: readonly RowGraph[]; readonly walk: LaneWalk } {
@@ -83,7 +83,7 @@ interface RowParts {
 
 function createRowGraph(parts: RowParts): RowGraph {
   const { before, after, nodeLane, nodeColor } = parts;
-  let segments: readonly LaneSegment[] | undefined;
+  let segments: readonly HistoryLaneSegment[] | undefined;
   return {
     nodeLane,
     nodeColor,
@@ -101,17 +101,17 @@ function drawSegments({
   nodeLane,
   nodeColor,
   isTip,
-}: RowParts): readonly LaneSegment[] {
+}: RowParts): readonly HistoryLaneSegment[] {
   const laneOf = new Map(after.map(({ awaits }, lane) => [awaits, lane]));
-  const passing = before.flatMap(({ awaits, color }, lane): LaneSegment[] =>
+  const passing = before.flatMap(({ awaits, color }, lane): HistoryLaneSegment[] =>
     lane === nodeLane
       ? []
       : [{ fromLane: lane, toLane: laneOf.get(awaits)!, color, from: 'top', to: 'bottom' }],
   );
-  const incoming: LaneSegment[] = isTip
+  const incoming: HistoryLaneSegment[] = isTip
     ? []
     : [{ fromLane: nodeLane, toLane: nodeLane, color: nodeColor, from: 'top', to: 'middle' }];
-  const outgoing = commit.parent_ids.map((parent): LaneSegment => {
+  const outgoing = commit.parent_ids.map((parent): HistoryLaneSegment => {
     const lane = laneOf.get(parent)!;
     return { fromLane: nodeLane, toLane: lane, color: after[lane]!.color, from: 'middle', to: 'bottom' };
   });
