@@ -8,6 +8,7 @@ function prepare() {
   const question: CloudQuestion<string> = {
     path: '/projects/1/scopes',
     ask: () => {
+      answers.follow(question); // it may go on from what is known
       const next = Promise.withResolvers<string>();
       asked.push(next);
       return next.promise;

@@ -125,10 +125,11 @@ export function createCloudAnswers(request: RequestCloud) {
       const next = describeOwner(session);
       if (next === owner) return;
       owner = next;
-      for (const entry of entries.values()) {
+      // A question may look up what is known, which moves it to the end of the entries.
+      for (const entry of entries.values().toArray()) {
         entry.flight = null;
         entry.store.replace(NO_ANSWER);
-        if (session && entry.isShown) void ask(entry);
+        if (session && session.status !== 'signing-out' && entry.isShown) void ask(entry);
       }
     },
   });

@@ -58,7 +58,6 @@ export function CloudRepositoryPathFact({ address, isLoading }: CloudRepositoryP
     <button
       type="button"
       className="cloud-overview-fact"
-      aria-label={isCopied ? t('common.action.copied') : t('cloud.overview.copyPath')}
       aria-busy={isLoading}
       disabled={!address}
       title={address ?? undefined}
@@ -69,7 +68,12 @@ export function CloudRepositoryPathFact({ address, isLoading }: CloudRepositoryP
         {address ? (
           <>
             <code dir="ltr">{address.replace(/^https?:\/\//, '')}</code>
-            <Icon size={13} strokeWidth={1.75} aria-hidden />
+            <Icon
+              size={13}
+              strokeWidth={1.75}
+              role="img"
+              aria-label={isCopied ? t('common.action.copied') : t('cloud.overview.copyPath')}
+            />
           </>
         ) : isLoading ? (
           '\u00a0'
