@@ -20,7 +20,7 @@ import { findNames } from './workspace-nodes.ts';
 const PARALLEL_FOLDERS = 8;
 const PARALLEL_FILES = 8;
 /** The page takes longer than a frame to read a longer answer. */
-const MAX_ANSWER_LENGTH = 1024 * 1024;
+const MAX_ANSWER_LENGTH = 256 * 1024;
 
 /** Ends with the folder that brings the entries to `most`; of one that holds more, these are its first. */
 export async function listFolders(

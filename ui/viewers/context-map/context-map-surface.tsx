@@ -182,7 +182,7 @@ export function ContextMapSurface({
     <section className="folder-relationship-view" aria-label={t('workspace.relationships.title')}>
       <div className="folder-relationship-body" data-mv-scrollbar="content">
         {drawBody()}
-        {graph?.truncated && (
+        {graph?.truncated && graph.hasLinks && (
           <div className="folder-relationship-limit-note" role="status">
             {t('workspace.relationships.truncated', { count: graph.scannedFileCount })}
           </div>

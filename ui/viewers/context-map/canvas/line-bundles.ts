@@ -1,5 +1,5 @@
 import { normalizeNodePath } from '../graph/folder-relationship-graph.ts';
-import type { MapLine, MapLink } from '../layout/map-scene.ts';
+import type { MapLine, MapLink, MapScene } from '../layout/map-scene.ts';
 
 /** Lines of one look. They are drawn as one element: thousands of them would take longer than a frame. */
 export interface LineBundle {
@@ -30,19 +30,24 @@ export function bundleLinks(links: readonly MapLink[], draggedPath: string | nul
 interface LinkedNodes {
   readonly paths: ReadonlySet<string>;
   readonly links: readonly MapLink[];
-  readonly hierarchy: readonly MapLine[];
+  readonly branches: string;
 }
 
 /** The lines of a node, and all nodes at their ends. */
 export function findLinked(
   path: string | null,
   links: readonly MapLink[],
-  hierarchy: readonly MapLine[],
+  { hierarchy, routeBranch }: MapScene,
 ): LinkedNodes {
   const touches = ({ sourceId, targetId }: MapLine): boolean => sourceId === path || targetId === path;
-  const own = { links: links.filter(touches), hierarchy: hierarchy.filter(touches) };
-  const ends = [...own.links, ...own.hierarchy].flatMap(({ sourceId, targetId }) => [sourceId, targetId]);
-  return { ...own, paths: new Set(path === null ? [] : [path, ...ends]) };
+  const [ownLinks, ownBranches] =
+    path === null ? [[], []] : [links.filter(touches), hierarchy.filter(touches)];
+  const ends = [...ownLinks, ...ownBranches].flatMap(({ sourceId, targetId }) => [sourceId, targetId]);
+  return {
+    paths: new Set(path === null ? [] : [path, ...ends]),
+    links: ownLinks,
+    branches: ownBranches.map(routeBranch).join(' '),
+  };
 }
 
 export function isAtOrIn(path: string, folderPath: string): boolean {

@@ -1,5 +1,5 @@
 import { memo, useId, type CSSProperties, type ReactNode, type Ref } from 'react';
-import type { MapLine, MapLink, MapNode } from '../layout/map-scene.ts';
+import type { MapLink, MapNode } from '../layout/map-scene.ts';
 import type { LineBundle } from './line-bundles.ts';
 
 interface MapLinesProps {
@@ -38,11 +38,12 @@ interface FocusedLinesProps {
   readonly className: string;
   readonly unit: number;
   readonly links: readonly MapLink[];
-  readonly hierarchy: readonly MapLine[];
+  /** From its folder, and to its entries. */
+  readonly branches: string;
 }
 
 /** Those of the node under the pointer, each with its arrows. */
-export function FocusedLines({ className, unit, links, hierarchy }: FocusedLinesProps): ReactNode {
+export function FocusedLines({ className, unit, links, branches }: FocusedLinesProps): ReactNode {
   const markerId = `context-map-reference-arrow-${useId().replaceAll(':', '')}`;
   return (
     <svg
@@ -53,7 +54,7 @@ export function FocusedLines({ className, unit, links, hierarchy }: FocusedLines
     >
       <ContextMapReferenceArrowMarker id={markerId} size={8 / unit} />
       <g transform={`scale(${unit})`}>
-        <path className={`${className}-hierarchy`} d={hierarchy.map(({ path }) => path).join(' ')} />
+        <path className={`${className}-hierarchy`} d={branches} />
         <g className={`${className}-references`}>
           {links.map(({ sourceId, targetId, isTwoWay, strength, path }) => (
             <path

@@ -21,6 +21,8 @@ interface MapCardProps extends MapNodeProps {
   readonly className: string;
   /** The node under the pointer, or one that is linked with it. */
   readonly mark: 'focused' | 'related' | null;
+  /** From afar not all have room for it. */
+  readonly hasName: boolean;
   /** Until the keyboard comes to it. */
   readonly isHidden: boolean;
 }
@@ -32,6 +34,7 @@ export const MapCard = memo(
     place: { node, depth, isOpen, x, y },
     unit,
     mark,
+    hasName,
     isHidden,
     isDragged,
     fileIconTheme,
@@ -58,10 +61,12 @@ export const MapCard = memo(
         <span className="folder-relationship-card-icon" aria-hidden>
           <FileGlyphIcon name={node.name} type={node.type} size={isRoot ? 30 : 24} theme={fileIconTheme} />
         </span>
-        <span className="folder-relationship-card-copy">
-          {/* Most are notes, and need no ending to tell so. */}
-          <strong>{node.name.replace(/(?<=.)\.md$/i, '')}</strong>
-        </span>
+        {hasName && (
+          <span className="folder-relationship-card-copy">
+            {/* Most are notes, and need no ending to tell so. */}
+            <strong>{node.name.replace(/(?<=.)\.md$/i, '')}</strong>
+          </span>
+        )}
       </span>
     );
     if (isRoot || !isFolder) {

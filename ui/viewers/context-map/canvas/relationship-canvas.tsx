@@ -90,13 +90,10 @@ export function RelationshipCanvas({
     minScale,
   });
 
-  const unit = sight?.unit ?? 1;
+  const { unit = 1, detail = 'all' } = sight ?? {};
   const links = useMemo(() => drawLinks(scene, edges), [scene, edges]);
   const bundles = useMemo(() => bundleLinks(links, draggedPath), [links, draggedPath]);
-  const pointed = useMemo(
-    () => findLinked(pointedPath, links, scene.hierarchy),
-    [pointedPath, links, scene.hierarchy],
-  );
+  const pointed = useMemo(() => findLinked(pointedPath, links, scene), [pointedPath, links, scene]);
   const kept = useMemo(() => {
     const reached = listReachedByKeyboard(scene, keyboardPath);
     return new Set([...pointed.paths, ...reached, ...(draggedPath === null ? [] : [draggedPath])]);
@@ -246,7 +243,9 @@ export function RelationshipCanvas({
           unit={unit}
           linksRef={linkElements}
         />
-        {pointedPath !== null && <FocusedLines className={className} unit={unit} {...pointed} />}
+        {pointedPath !== null && (
+          <FocusedLines className={className} unit={unit} links={pointed.links} branches={pointed.branches} />
+        )}
         {cards.map((place) => {
           const { path } = place.node;
           const shared = { place, unit, fileIconTheme, onToggleFolder, isDragged: path === draggedPath };
@@ -256,7 +255,8 @@ export function RelationshipCanvas({
           }
           const mark = path === pointedPath ? 'focused' : pointed.paths.has(path) ? 'related' : null;
           const isHidden = !seen.has(place) && mark === null && !shared.isDragged;
-          return <MapCard key={path} {...shared} className={className} mark={mark} isHidden={isHidden} />;
+          const hasName = detail === 'all' || place.node.type === 'folder' || mark !== null;
+          return <MapCard key={path} {...shared} {...{ className, mark, hasName, isHidden }} />;
         })}
       </div>
     </div>

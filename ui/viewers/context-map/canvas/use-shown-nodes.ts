@@ -12,9 +12,9 @@ interface ShownNodes {
 }
 
 /** From afar; so many still have room for a glyph. */
-const MAX_FAR_CARDS = 400;
+const MAX_FAR_CARDS = 300;
 /** Of new ones in a frame. */
-const CARDS_PER_FRAME = 80;
+const CARDS_PER_FRAME = 40;
 
 /** What they take up, in pixels. */
 const NAME = { width: 120, height: 44 };

@@ -24,12 +24,12 @@ test('while an agent writes, the map stays, a drag goes on, and the new notes co
   });
   const shown = () => loader.getState().graph?.rootNodes.map(({ name }) => name);
   const leave = loader.subscribe(() => {});
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(10);
   expect(shown()).toEqual(['one.md']);
   const first = loader.getState().graph;
 
   loader.refresh(); // a save that changes no link
-  await vi.advanceTimersByTimeAsync(2000);
+  await vi.advanceTimersByTimeAsync(2010);
   expect(listFolders).toHaveBeenCalledTimes(2);
   expect(loader.getState().graph).toBe(first);
 
@@ -41,7 +41,7 @@ test('while an agent writes, the map stays, a drag goes on, and the new notes co
   }
   expect(loader.getState().graph).toBe(first);
   loader.hold(false);
-  await vi.advanceTimersByTimeAsync(2000);
+  await vi.advanceTimersByTimeAsync(2010);
   expect(shown()).toHaveLength(11);
   expect(loader.getState().graph!.backlinks[0]![1]).toHaveLength(11);
   expect(listFolders).toHaveBeenCalledTimes(3);

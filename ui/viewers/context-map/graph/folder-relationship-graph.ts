@@ -38,6 +38,7 @@ interface FolderGraphLoading extends FolderListing {
 /** The nearest to the map's folder. */
 const MAX_FOLDER_RELATIONSHIP_FILES = 1000;
 const MAX_FOLDERS = 1000;
+const TEXTS_PER_REQUEST = 200;
 /** So long the page may do nothing else. */
 const SLICE_MS = 8;
 
@@ -48,6 +49,7 @@ export async function loadFolderRelationshipGraph(
   options: FolderGraphLoading,
 ): Promise<FolderRelationshipGraph> {
   const entries = await scanFolderGraph(options);
+  await nextTask();
   const notes = entries.documentNodes.filter(isMarkdown);
   if (notes.length === 0) return { ...entries, hasLinks: true };
   options.onEntries?.(entries);
@@ -60,29 +62,36 @@ async function indexLinks(
   documents: readonly DataNode[],
   { folders, signal }: FolderGraphLoading,
 ) {
-  const indexer = createMarkdownLinkGraphIndexer(documents);
-  const read = (from: number) => folders.readTexts(notes.slice(from).map(({ path }) => path));
-  let sliceEnd = performance.now() + SLICE_MS;
+  function read(from: number): Promise<readonly (string | null)[]> {
+    const reading = folders.readTexts(notes.slice(from, from + TEXTS_PER_REQUEST).map(({ path }) => path));
+    reading.catch(() => {}); // whoever waits for it hears of it
+    return reading;
+  }
   let reading = read(0);
+  await nextTask(); // the nodes are drawn first
+  const indexer = createMarkdownLinkGraphIndexer(documents);
+  let sliceEnd = performance.now() + SLICE_MS;
   for (let next = 0; next < notes.length;) {
     const texts = await reading;
     if (texts.length === 0) throw new Error('The notes can’t be read.');
     const end = next + texts.length;
     if (end < notes.length) reading = read(end); // while these are looked through
-    reading.catch(() => {}); // whoever waits for it hears of it
     for (const content of texts) {
       signal?.throwIfAborted();
       const { path, name } = notes[next]!;
       indexer.indexDocument({ path, name, content }); // one that can't be read can still be linked to
       next += 1;
       if (performance.now() > sliceEnd) {
-        await new Promise((resolve) => setTimeout(resolve));
+        await nextTask();
         sliceEnd = performance.now() + SLICE_MS;
       }
     }
   }
   return indexer.createSnapshot();
 }
+
+/** Lets the page draw, and hear its user. */
+const nextTask = () => new Promise((resolve) => setTimeout(resolve));
 
 /** Goes through the folders level by level, so that the nearest files count when there are too many. */
 async function scanFolderGraph({ folder, signal, ...listing }: FolderGraphLoading) {

@@ -50,6 +50,7 @@ export function createFreeScene(input: FolderRelationshipSceneLayoutInput): MapS
     nodes,
     places: new Map(nodes.map((each) => [each.node.path, each])),
     hierarchy: [],
+    routeBranch: () => '',
     branches: '',
     routeLink: (source, target) => {
       const ends = { source: getGlyph(source), target: getGlyph(target) };

@@ -24,20 +24,21 @@ export interface SceneFrame extends ScenePoint {
   readonly height: number;
 }
 
+/** Between the nodes with these paths. */
 export interface MapLine {
   readonly sourceId: string;
   readonly targetId: string;
-  /** As path data. */
-  readonly path: string;
 }
 
 export interface MapScene {
   /** Each folder before its entries. */
   readonly nodes: readonly MapNode[];
   readonly places: ReadonlyMap<string, MapNode>;
-  /** From folders to their entries, one by one. */
+  /** From folders to their entries. */
   readonly hierarchy: readonly MapLine[];
-  /** The same as one drawing, in which nothing is drawn twice: most of these lines run together. */
+  /** One of these lines, as path data. */
+  readonly routeBranch: (line: MapLine) => string;
+  /** All of them. Most run together, and nothing is drawn twice. */
   readonly branches: string;
   readonly routeLink: (source: ScenePoint, target: ScenePoint) => string;
   /** Stands in the middle of the canvas. Without it, the corners of scene and canvas lie on each other. */
@@ -53,6 +54,7 @@ export interface SceneBounds {
 }
 
 export interface MapLink extends MapLine {
+  readonly path: string;
   readonly isTwoWay: boolean;
   /** From 1 to 3; more links make a stronger line. */
   readonly strength: number;

@@ -73,16 +73,11 @@ function describeTree<Place extends TreePlace>(
   { nodes: places, positions, hierarchyEdges }: TreeLayout<Place>,
   { expandedFolderPaths }: DisclosureTreeInput,
   { routeOne, routeAll }: TreeRoutes<Place>,
-): Pick<MapScene, 'nodes' | 'places' | 'hierarchy' | 'branches'> {
+): Pick<MapScene, 'nodes' | 'places' | 'hierarchy' | 'routeBranch' | 'branches'> {
   const nodes = places.map(({ node, depth, x, y }): MapNode => {
     const isOpen = depth > 0 && node.type === 'folder' && expandedFolderPaths.has(node.path);
     return { node, depth, x, y, isOpen };
   });
-  const hierarchy = hierarchyEdges.map(({ sourceId, targetId }) => ({
-    sourceId,
-    targetId,
-    path: routeOne(positions.get(sourceId)!, positions.get(targetId)!),
-  }));
   const byParent = Map.groupBy(hierarchyEdges, ({ sourceId }) => sourceId);
   const branches = [...byParent].map(([parent, edges]) =>
     routeAll(
@@ -91,7 +86,13 @@ function describeTree<Place extends TreePlace>(
     ),
   );
   const byPath = new Map(nodes.map((each) => [each.node.path, each]));
-  return { nodes, places: byPath, hierarchy, branches: branches.join(' ') };
+  return {
+    nodes,
+    places: byPath,
+    hierarchy: hierarchyEdges,
+    routeBranch: ({ sourceId, targetId }) => routeOne(positions.get(sourceId)!, positions.get(targetId)!),
+    branches: branches.join(' '),
+  };
 }
 
 const MIN_VISIBLE_SIZE = 240;
