@@ -16,6 +16,7 @@ const MOST_STILL_MS = 50;
 const DRAWN_MS = 500;
 /** The start stands still too. */
 const START_MS = 3_000;
+const REST_MS = 10_000;
 const PAGE = 'http://marrovek.localhost/';
 
 /** What an installed application costs: its start beside that of a build from sources, and typing while it renews itself. */
@@ -83,22 +84,28 @@ async function measureUpdate(home: string, publisher: Publisher): Promise<Figure
   );
   try {
     const page = await waitForPage(await connect(application), PAGE);
+    const longestStandstill = async (work: () => Promise<unknown>) => {
+      const before = application.log().length;
+      await work();
+      const still = application
+        .log()
+        .slice(before)
+        .matchAll(/stood still ([\d.]+)/g);
+      return Math.max(0, ...[...still].map(([, time]) => Number(time)));
+    };
     await delay(START_MS);
-    const before = application.log().length;
-    const { status } = await page.evaluate(() =>
-      (marrovekDesktop as DesktopWith<'updates'>).checkForUpdates(),
-    );
-    if (status !== 'downloaded') throw new Error(`The update ended as “${status}”.`);
-    const still = application
-      .log()
-      .slice(before)
-      .matchAll(/stood still ([\d.]+)/g);
-    const value = Math.max(0, ...[...still].map(([, time]) => Number(time)));
+    const limit = await longestStandstill(() => delay(REST_MS));
+    const value = await longestStandstill(async () => {
+      const { status } = await page.evaluate(() =>
+        (marrovekDesktop as DesktopWith<'updates'>).checkForUpdates(),
+      );
+      if (status !== 'downloaded') throw new Error(`The update ended as “${status}”.`);
+    });
     return {
       name: 'Longest standstill while an update is prepared',
       unit: 'ms',
       value,
-      limit: { value: 0, of: 'doing nothing' },
+      limit: { value: limit, of: 'while it rests' },
       wanted: { text: `at most ${MOST_STILL_MS} ms`, reached: value <= MOST_STILL_MS },
     };
   } finally {

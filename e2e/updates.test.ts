@@ -27,41 +27,45 @@ function findWindow({ connect }: InstalledApplication, version: string): Promise
 const checkForUpdates = (window: Page) =>
   window.evaluate(() => (marrovekDesktop as DesktopWith<'updates'>).checkForUpdates());
 
-test('an installed application renews itself, keeps what was typed, and goes back from a version that fails', async () => {
-  const home = makeTestFolder();
-  const publisher = await startPublisher(home);
-  onTestFinished(publisher.close);
-  const project = path.join(home, 'garden');
-  mkdirSync(project);
-  writeFileSync(path.join(project, 'soil.txt'), 'Chalk');
-  const application = startInstalled(home, [path.join(publisher.installed, 'marrovek'), project]);
-  onTestFinished(application.kill);
+test.runIf(process.platform === 'linux')(
+  'an installed application renews itself, keeps what was typed, and goes back from a version that fails',
+  async () => {
+    const home = makeTestFolder();
+    const publisher = await startPublisher(home);
+    onTestFinished(publisher.close);
+    const project = path.join(home, 'garden');
+    mkdirSync(project);
+    writeFileSync(path.join(project, 'soil.txt'), 'Chalk');
+    const application = startInstalled(home, [path.join(publisher.installed, 'marrovek'), project]);
+    onTestFinished(application.kill);
 
-  const first = await findWindow(application, '1.0.0');
-  await publisher.publish('1.1.0', (release) => {
-    // Large, and not looked at here.
-    for (const name of ['@duckdb', '@earendil-works']) {
-      rmSync(path.join(release, 'node_modules', name), { recursive: true });
-    }
-  });
-  expect(await checkForUpdates(first)).toMatchObject({ status: 'downloaded', availableVersion: '1.1.0' });
-  await first.getByRole('treeitem', { name: 'soil' }).click();
-  await first.locator('.cm-content').click();
-  await first.keyboard.press('Control+End');
-  await first.keyboard.type(' and clay');
-  await first.getByRole('button', { name: 'Restart' }).click();
-  const next = await findWindow(application, '1.1.0');
-  expect(readFileSync(path.join(project, 'soil.txt'), 'utf8')).toBe('Chalk and clay');
-  expect(application.process.exitCode).toBe(0);
+    const first = await findWindow(application, '1.0.0');
+    await publisher.publish('1.1.0', (release) => {
+      // Large, and not looked at here.
+      for (const name of ['@duckdb', '@earendil-works']) {
+        rmSync(path.join(release, 'node_modules', name), { recursive: true });
+      }
+    });
+    expect(await checkForUpdates(first)).toMatchObject({ status: 'downloaded', availableVersion: '1.1.0' });
+    await first.getByRole('treeitem', { name: 'soil' }).click();
+    await first.locator('.cm-content').click();
+    await first.keyboard.press('Control+End');
+    await first.keyboard.type(' and clay');
+    await first.getByRole('button', { name: 'Restart' }).click();
+    const next = await findWindow(application, '1.1.0');
+    expect(readFileSync(path.join(project, 'soil.txt'), 'utf8')).toBe('Chalk and clay');
+    expect(application.process.exitCode).toBe(0);
 
-  await publisher.publish('1.2.0', (release) => {
-    for (const name of ['dist', 'node_modules', 'out']) rmSync(path.join(release, name), { recursive: true });
-    mkdirSync(path.join(release, 'out'));
-    writeFileSync(path.join(release, 'out/main.js'), 'process.exit(1);');
-  });
-  expect(await checkForUpdates(next)).toMatchObject({ status: 'downloaded', availableVersion: '1.2.0' });
-  await next.getByRole('button', { name: 'Restart' }).click();
-  await vi.waitUntil(() => existsSync(path.join(publisher.installed, 'refused')));
-  const kept = await findWindow(application, '1.1.0');
-  expect(await checkForUpdates(kept)).toMatchObject({ status: 'not-available' });
-});
+    await publisher.publish('1.2.0', (release) => {
+      for (const name of ['dist', 'node_modules', 'out'])
+        rmSync(path.join(release, name), { recursive: true });
+      mkdirSync(path.join(release, 'out'));
+      writeFileSync(path.join(release, 'out/main.js'), 'process.exit(1);');
+    });
+    expect(await checkForUpdates(next)).toMatchObject({ status: 'downloaded', availableVersion: '1.2.0' });
+    await next.getByRole('button', { name: 'Restart' }).click();
+    await vi.waitUntil(() => existsSync(path.join(publisher.installed, 'refused')));
+    const kept = await findWindow(application, '1.1.0');
+    expect(await checkForUpdates(kept)).toMatchObject({ status: 'not-available' });
+  },
+);

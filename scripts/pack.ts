@@ -44,7 +44,14 @@ const UNUSED = /\.(map|[cm]?ts)$/;
 const HELD =
   /^node_modules\/(.+\/node_modules\/)?(@anthropic-ai|@aws-sdk|@google\/genai|@smithy|openai)(\/|$)/;
 
+process.on('uncaughtException', ({ message }) => {
+  console.error(message);
+  process.exit(1);
+});
 if (process.platform !== 'linux') throw new Error('So far there are releases for Linux only.');
+if (!options.uncommitted && askGit('status', '--porcelain') !== '') {
+  throw new Error('Some changes are not committed. To pack them anyway, add: -- --uncommitted');
+}
 if (!buildIsCurrent()) execFileSync(process.execPath, ['scripts/build.ts'], { stdio: 'inherit' });
 const { version, marrovekCapabilities } = readJson('package.json');
 assertViewerPackReleaseTrust(marrovekCapabilities.externalViewerPacks === true);
@@ -53,7 +60,6 @@ const identity = resolveDesktopBuildIdentity({
   channel: options.channel,
   buildNumber: options.build,
   commitSha: askGit('rev-parse', 'HEAD') || '0'.repeat(40),
-  sourceDirty: !options.uncommitted && askGit('status', '--porcelain') !== '',
 });
 if (options.key !== undefined) {
   const publicKey = readPublicKey(options.key);
@@ -95,7 +101,7 @@ const archive = await publishRelease({
   compression: Number(options.compression),
   key: options.key,
 });
-console.log(`${archive}: ${Math.round(statSync(archive).size / 1e6)} MB`);
+console.log(`${archive}: ${Math.round(statSync(archive).size / 1e6)} MB. To try it: ${top}/marrovek`);
 
 /** What the built page and programs hold already is a development package. */
 function listPackages(): readonly string[] {

@@ -6,8 +6,16 @@ import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { TitlebarUpdateButton } from './titlebar-update-button.tsx';
+import { createUpdatePreviewState } from './update-preview.ts';
 
 const UpdateSettings = lazyComponent(async () => (await import('./update-settings.tsx')).UpdateSettings);
+
+const PREVIEW = import.meta.env.DEV
+  ? createUpdatePreviewState({
+      requestedStatus: import.meta.env['VITE_UPDATE_PREVIEW'],
+      version: import.meta.env['VITE_UPDATE_PREVIEW_VERSION'],
+    })
+  : null;
 
 export function useUpdates({ desktop }: WindowContext): WindowFeature | null {
   const { t } = useLocalization();
@@ -31,9 +39,9 @@ export function useUpdates({ desktop }: WindowContext): WindowFeature | null {
 
 /** Null until it is known. */
 function useUpdateState(desktop: DesktopBridge): UpdateState | null {
-  const [state, setState] = useState<UpdateState | null>(null);
+  const [state, setState] = useState<UpdateState | null>(PREVIEW);
   useEffect(() => {
-    if (!hasService(desktop, 'updates')) return undefined;
+    if (PREVIEW || !hasService(desktop, 'updates')) return undefined;
     desktop.getUpdateState().then(setState, (error: unknown) => {
       console.warn('Whether there is an update could not be read:', error);
     });
