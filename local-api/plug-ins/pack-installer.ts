@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { ViewerPackManifest } from '#shared/documents/viewers/viewer-pack-records.ts';
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, codeOf } from '#shared/coded-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
-import { explained } from '../files/explained-failure.ts';
+import { explainedFailure } from '../files/explained-failure.ts';
 import { readRegularFile } from '../files/regular-file.ts';
 import {
   describePackFile,
@@ -52,11 +52,8 @@ export function createViewerPackInstaller({
   const installFromFiles = (archivePath: string, signaturePath: string) =>
     queue.run('packs', async () => {
       const [archive, envelope] = await Promise.all([
-        explained('Viewer Pack archive cannot be opened', readRegularFile(archivePath, MAX_ARCHIVE_BYTES)),
-        explained(
-          'Viewer Pack signature cannot be opened',
-          readRegularFile(signaturePath, MAX_SIGNATURE_BYTES),
-        ),
+        readPackFile('archive', archivePath, MAX_ARCHIVE_BYTES),
+        readPackFile('signature', signaturePath, MAX_SIGNATURE_BYTES),
       ]);
       const { signer, packageSha256 } = verifyPackageSignature(archive, envelope, trustedSigners);
       await store.readState(); // the first time, this empties the quarantine
@@ -140,6 +137,15 @@ export function createViewerPackInstaller({
     });
 
   return Object.freeze({ installFromFiles, disable, uninstall });
+}
+
+async function readPackFile(what: string, filePath: string, maxBytes: number): Promise<Buffer> {
+  try {
+    return await readRegularFile(filePath, maxBytes);
+  } catch (error) {
+    const failure = explainedFailure(`Viewer Pack ${what} cannot be opened`, error);
+    throw codeOf(failure) === null ? invalidPack(failure.message, error) : failure; // too large, or no file at all
+  }
 }
 
 function assertPackId(id: string): void {

@@ -112,6 +112,7 @@ test('only what a trusted publisher has signed for this application is installed
   await refuses(createTestSigner('stranger').makePack(), 'UNTRUSTED');
   await refuses(other.signArchive(sound.archive), 'INVALID');
   await refuses({ ...sound, signature: sound.signature.replace('{', '{"more": 1,') }, 'INVALID');
+  await refuses({ ...sound, signature: sound.signature + ' '.repeat(16 * 1024) }, 'INVALID');
   await refuses(own.makePack('1.0.0', { engines: { marrovek: '^2.0.0', viewerApi: '1' } }), 'INCOMPATIBLE');
   expect(await packs.list()).toEqual({});
 
