@@ -32,6 +32,9 @@ export interface Cloud {
   readonly start: () => () => void;
 }
 
+/** Nobody tells when a service that was down is there again. Nothing is asked while no page is open. */
+const RETRY_MS = 15_000;
+
 export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
   const account = createCloudAccountStore(desktop);
   const request: RequestCloud = (path, call) =>
@@ -76,9 +79,11 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     start() {
       const retry = () => void answers.reconnected();
       const stops = [account.subscribe(follow), publishing?.start()];
+      const retries = setInterval(() => wasOffline && retry(), RETRY_MS);
       addEventListener('online', retry);
       follow();
       return () => {
+        clearInterval(retries);
         removeEventListener('online', retry);
         for (const stop of stops) stop?.();
       };

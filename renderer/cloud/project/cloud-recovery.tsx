@@ -18,6 +18,9 @@ interface CloudRecoveryProps {
   readonly onOpenGitSettings: () => void;
 }
 
+/** Somebody else may see the project. */
+const OF_THE_ACCOUNT: readonly CloudObstacle[] = ['wrong-account', 'not-authorized', 'not-found'];
+
 /** Says why the project of a folder cannot be shown, and what can be done about it. */
 export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
   const { context, remoteLabel, isLoading, onRetry, onOpenGitSettings } = props;
@@ -35,7 +38,7 @@ export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
         <Button tone="primary" disabled={isLoading} onClick={onRetry}>
           {t('cloud.common.tryAgain')}
         </Button>
-        {!isOffline && (
+        {OF_THE_ACCOUNT.includes(status) && (
           <Button onClick={() => setIsLeaving(true)}>{t('cloud.recovery.useAnotherAccount')}</Button>
         )}
         <Button onClick={onOpenGitSettings}>{t('cloud.auth.gitSyncDetails')}</Button>
