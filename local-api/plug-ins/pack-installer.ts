@@ -20,7 +20,7 @@ import {
 } from './pack-manifest.ts';
 import type { PackHost } from './pack-registry.ts';
 import type { PackRecord } from './pack-store.ts';
-import { MAX_SIGNATURE_BYTES, verifyPackageSignature } from './package-signature.ts';
+import { verifyPackageSignature } from './package-signature.ts';
 import { invalidPack, readPackArchive } from './read-pack-archive.ts';
 import { removeTree, sealTree } from './sealed-tree.ts';
 
@@ -39,6 +39,7 @@ interface InstalledPack {
 }
 
 const MAX_ARCHIVE_BYTES = 80 * 2 ** 20;
+const MAX_SIGNATURE_BYTES = 16 * 1024;
 const MAX_MANIFEST_BYTES = 2 ** 20;
 
 /** The only one who changes which packs there are; one change at a time. */

@@ -5,8 +5,6 @@ import { isValidPublisher } from './pack-manifest.ts';
 import { invalidPack } from './read-pack-archive.ts';
 import type { TrustedSigner } from './trusted-signers.ts';
 
-export const MAX_SIGNATURE_BYTES = 16 * 1024;
-
 interface Envelope {
   readonly keyId: string;
   readonly publisher: string;
@@ -57,7 +55,6 @@ function parsePackageSignatureEnvelope(bytes: Uint8Array): Envelope {
   const refuse = (reason: string): never => {
     throw invalidPack(`Viewer Pack signature rejected (${reason}).`);
   };
-  if (bytes.length > MAX_SIGNATURE_BYTES) refuse('envelope-too-large');
   let value: unknown;
   try {
     value = JSON.parse(Buffer.from(bytes).toString('utf8'));
