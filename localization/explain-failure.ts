@@ -72,6 +72,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   UPDATE_NOT_SIGNED: 'updates.failure.notSigned',
   UPPER_FOLDER_UNCONFIRMED: 'common.failure.publishUpperFolder',
   VIEWER_PACK_CHANGED: 'common.failure.packChanged',
+  VIEWER_PACK_DAMAGED: 'plugins.unusable.damaged',
   VIEWER_PACK_INCOMPATIBLE: 'common.failure.packIncompatible',
   VIEWER_PACK_INVALID: 'common.failure.packInvalid',
   VIEWER_PACK_LIMIT: 'common.failure.packLimit',

@@ -1,3 +1,4 @@
+import { codedError } from '#shared/coded-error.ts';
 import type {
   UnusableViewerPack,
   ViewerPackContribution,
@@ -17,7 +18,10 @@ import type { TrustedSigner } from './trusted-signers.ts';
 export interface ViewerPackRegistry {
   /** The same object until the packs change. */
   getContributionSnapshot(): Promise<ViewerPackContributionSnapshot>;
-  /** A file of an installed pack, as it was signed; fails for anything else. */
+  /**
+   * A file of an installed pack, as it was signed; fails for anything else, and with the code `VIEWER_PACK_DAMAGED` for one
+   * that has been changed since then.
+   */
   readPackageFile(pluginId: string, contentHash: string, relativePath: string): Promise<Uint8Array>;
 }
 
@@ -118,7 +122,9 @@ export function createViewerPackRegistryService({
     if (!place.ok) throw new Error(`Rejected package path (${place.reason}).`);
     const item = record.inventory.find(({ path }) => path === place.path);
     if (!item) throw new Error('Package asset is not in the signed install inventory.');
-    return readInventoryFile(store.contentFolder(pluginId, record), item);
+    return readInventoryFile(store.contentFolder(pluginId, record), item).catch((error: unknown) => {
+      throw codedError('VIEWER_PACK_DAMAGED', 'The files of the viewer pack were changed.', error);
+    });
   }
 
   return Object.freeze({ getContributionSnapshot, readPackageFile });

@@ -176,7 +176,7 @@ test('what changed on the disk is not given out, and comes back with the next in
   chmodSync(path.dirname(page), 0o700);
   chmodSync(page, 0o600);
   writeFileSync(page, '<p>9.9.9');
-  await expect(packs.read(PAGE)).rejects.toThrow('hash does not match');
+  await expect(packs.read(PAGE)).rejects.toMatchObject({ code: 'VIEWER_PACK_DAMAGED' });
   rmSync(page);
   symlinkSync('/etc/hostname', page);
   await expect(packs.read(PAGE)).rejects.toThrow();

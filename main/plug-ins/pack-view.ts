@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { openWorkspaceFileRevision, statWorkspaceFile } from '#local-api/workspace/workspace-reads.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
-import type { Failure } from '#shared/coded-error.ts';
+import { codeOf, failureOf, type Failure } from '#shared/coded-error.ts';
 import type { ViewerDocumentMeta } from '#shared/documents/viewers/viewer-host-api.ts';
 import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
 import { createTurns } from '#shared/turns.ts';
@@ -19,7 +19,7 @@ import {
 
 export interface PackViewSetup extends OverlaidPageSetup {
   readonly runtime: OverlaidPageSetup['runtime'] & Pick<DesktopRuntime, 'facts' | 'pageAddress'>;
-  /** Fails for whatever was not in the signed archive. */
+  /** Fails for whatever was not in the signed archive, or is no longer as it was there. */
   readonly readPackageFile: (pluginId: string, contentHash: string, path: string) => Promise<Uint8Array>;
 }
 
@@ -59,7 +59,15 @@ export function createPackView(
   const files = createPackFiles({
     contribution,
     windowOrigin: new URL(runtime.pageAddress('index.html')).origin,
-    readFile: (file) => readPackageFile(pluginId, contentHash, file),
+    async readFile(file) {
+      try {
+        return await readPackageFile(pluginId, contentHash, file);
+      } catch (error) {
+        // The page would go on without its scripts, and show nothing.
+        if (codeOf(error) === 'VIEWER_PACK_DAMAGED') events.onEnded(failureOf(error));
+        throw error;
+      }
+    },
   });
   const admitted = [files.root, `${RESOURCE_PROTOCOL_SCHEME}://`, 'data:', 'blob:'];
   const usesGraphics = viewer.runtime.some((ability) => ability === 'webgl' || ability === 'webgpu');

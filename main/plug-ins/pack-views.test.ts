@@ -4,6 +4,7 @@ import path from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import { codedError } from '#shared/coded-error.ts';
 import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
 import type { Projects } from '../projects/projects.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
@@ -170,6 +171,16 @@ test('the window hears why a view has ended, unless it has ended the view itself
   closeProject!(window.page.id, rootPath);
   expect(openViews()).toEqual([]);
   expect(told()).toHaveLength(3);
+});
+
+test('a pack whose files were changed on the disk is not shown without them', async () => {
+  const pack = await show('one');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
+  readPackageFile.mockRejectedValue(codedError('VIEWER_PACK_DAMAGED', 'changed'));
+  await pack.fetch(`${ROOT}viewer.js`);
+  expect(told()).toMatchObject([{ sessionId: 'one', state: { code: 'VIEWER_PACK_DAMAGED' } }]);
+  expect(openViews()).toEqual([]);
 });
 
 test('what a pack tells of itself is one short line, and nothing but that', async () => {

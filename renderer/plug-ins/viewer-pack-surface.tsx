@@ -27,7 +27,7 @@ interface ViewerPackSurfaceProps {
 export function DesktopViewerPackSurface(props: ViewerPackSurfaceProps): ReactNode {
   const { contribution, rootPath, relativePath } = props;
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
-  const session = [attempt, contribution.contentHash, rootPath, relativePath];
+  const session = [attempt, contribution.contentHash, contribution.installedAt, rootPath, relativePath];
   return <ViewerPackSession key={session.join('\n')} {...props} onRetry={tryAgain} />;
 }
 

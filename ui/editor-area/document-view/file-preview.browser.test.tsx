@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/documents/viewers/viewer-pack-records.ts';
 import type { DocumentDataNode, ReadOnlyText } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';
@@ -312,6 +313,28 @@ test('a viewer pack finds what the storage of its document can do, and hears whe
     createWorkspaceContentChange({ paths: ['a.cad'] }),
   );
   await vi.waitFor(() => expect(said.element().textContent).not.toBe(before));
+});
+
+test('a viewer pack is offered only for what has turned out to be no text', async () => {
+  const read = Promise.withResolvers<null>();
+  const port: DataPort = {
+    listChildren: async () => [],
+    readFile: async (path) => ({
+      path,
+      name: path,
+      type: 'file',
+      content: await read.promise,
+      version: null,
+    }),
+  };
+  const node = { id: 'a.strange', path: 'a.strange', name: 'a.strange', type: 'file' } as const;
+  const offer = vi.fn<() => ReactNode>(() => <p>Install a viewer</p>);
+  const adapter = { snapshot: EMPTY_VIEWER_PACK_SNAPSHOT, renderInstallFallback: offer };
+  render(<FilePreview {...SHOWN} node={node} dataPort={port} viewerExtensionAdapter={adapter} />);
+  await vi.waitFor(() => expect(document.querySelector('[aria-busy="true"]')).not.toBeNull());
+  expect(offer).not.toHaveBeenCalled();
+  read.resolve(null);
+  await expect.element(page.getByText('Install a viewer')).toBeVisible();
 });
 
 test('an embedded page counts as visible only after it has loaded, each time anew', async () => {
