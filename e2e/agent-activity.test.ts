@@ -75,7 +75,7 @@ test('a file that an agent in a terminal edits has its mark in the explorer', as
   await window.keyboard.press('Enter');
   await roses.getByRole('status', { name: /is writing this file/ }).waitFor();
   await window.keyboard.press('Enter');
-  await expect.poll(() => roses.getByRole('status').count(), { timeout: 10_000 }).toBe(0);
+  await expect.poll(() => roses.getByRole('status').count()).toBe(0);
 
   await setHook(false);
   expect(readFileSync(settings, 'utf8')).toBe(before);

@@ -25,7 +25,7 @@ async function openLauncher(programs: Readonly<Record<string, string>> = {}) {
   return { application, window, launcher, home, install };
 }
 
-test('who has no agent follows a guide, and talks with one', { timeout: 90_000 }, async () => {
+test('who has no agent follows a guide, and talks with one', async () => {
   const { application, window, launcher, install } = await openLauncher();
   await window.getByRole('button', { name: /^Set up .*OpenCode/ }).click();
   const dialog = window.getByRole('dialog');
@@ -47,7 +47,7 @@ test('who has no agent follows a guide, and talks with one', { timeout: 90_000 }
   await window.getByRole('log', { name: 'Conversation' }).getByText('Hello').first().waitFor();
 });
 
-test('agents run only when used, or when the settings tell how they are', { timeout: 90_000 }, async () => {
+test('agents run only when used, or when the settings tell how they are', async () => {
   const names = [
     'codex',
     'claude',

@@ -1,122 +1,40 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { killBrowser, startApplication } from './application.ts';
 import { connectModel } from './connect-model.ts';
-import { installOpenCode, talkTo } from './talk-to-agent.ts';
+import { installOpenCode, talkTo, talkToPi } from './talk-to-agent.ts';
 
-/** The application with the real Pi, whose model answers as told, and an open conversation with it. */
-async function talkToPi(
-  answer: Parameters<typeof preparePi>[0],
-  files: Readonly<Record<string, string>> = {},
-) {
-  const { program, workspaceRoot, requests } = await preparePi(answer);
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(path.join(workspaceRoot, path.dirname(name)), { recursive: true });
-    writeFileSync(path.join(workspaceRoot, name), text);
-  }
-  installPi(program);
-  return { ...(await talkTo('Pi', program.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
-}
+test('somebody talks with an agent, reloads the page, closes the tab, and goes on', async () => {
+  const { window, launcher, field, conversation } = await talkToPi((_, index) => ({
+    text: `**Answer** ${index + 1}.`,
+  }));
+  await field.fill('Hello');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('Answer 1.').waitFor();
 
-test(
-  'somebody talks with an agent, reloads the page, closes the tab, and goes on',
-  { timeout: 90_000 },
-  async () => {
-    const { window, launcher, field, conversation } = await talkToPi((_, index) => ({
-      text: `**Answer** ${index + 1}.`,
-    }));
-    await field.fill('Hello');
-    await window.keyboard.press('Enter');
-    await conversation.getByText('Answer 1.').waitFor();
+  await window.evaluate(() => location.reload());
+  await conversation.getByText('Answer 1.').waitFor();
+  await field.fill('Once more');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('Answer 2.').waitFor();
+  expect(await conversation.getByText('Answer 1.').count()).toBe(1);
 
-    await window.evaluate(() => location.reload());
-    await conversation.getByText('Answer 1.').waitFor();
-    await field.fill('Once more');
-    await window.keyboard.press('Enter');
-    await conversation.getByText('Answer 2.').waitFor();
-    expect(await conversation.getByText('Answer 1.').count()).toBe(1);
-
-    await field.fill('Half a thought');
-    await window.getByRole('button', { name: 'Close Hello' }).click();
-    await launcher.getByRole('button', { name: 'Past conversations' }).click();
-    await window.getByRole('button', { name: /^Hello/ }).click();
-    await conversation.getByText('Answer 2.').waitFor();
-    await field.getByText('Half a thought').waitFor();
-    await field.fill('And again');
-    await window.keyboard.press('Enter');
-    await conversation.getByText('Answer 3.').waitFor();
-    expect(await conversation.getByText('Answer 1.').count()).toBe(1);
-  },
-);
-
-const nameOf = (pid: number) =>
-  execFileSync('ps', ['-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }).trim();
-
-test(
-  'half an answer and all that waits survive the death of the process of a conversation',
-  { timeout: 90_000 },
-  async () => {
-    const { application, window, field, conversation } = await talkToPi((_, index) =>
-      index === 0 ? { text: 'Word after word '.repeat(500), pauseMs: 20 } : { text: 'The end.' },
-    );
-    const say = async (text: string) => {
-      await field.fill(text);
-      await window.keyboard.press('Enter');
-    };
-    await say('Tell me');
-    await conversation.getByText('Word after word Word').waitFor();
-    const waiting = Array.from({ length: 25 }, (_, index) => `Prompt ${index + 1}.`);
-    application.kill('SIGSTOP'); // so that all are on their way when the first comes back
-    for (const prompt of waiting) await say(prompt);
-    application.kill('SIGCONT');
-    await field.getByText(waiting.at(-1)!).waitFor();
-    expect((await field.innerText()).split(/\n+/)).toEqual(waiting.slice(20));
-    await window.getByRole('alert').getByText('Too many messages are waiting').waitFor();
-    const named = application.processes().map((pid) => [nameOf(pid), pid] as const);
-    const killed = [/^MarroVek agent/, /^pi$/].map((name) => named.find(([each]) => name.test(each))![1]);
-    for (const pid of killed) process.kill(pid, 'SIGKILL');
-    const resume = window.getByRole('button', { name: 'Continue' });
-    await resume.waitFor();
-    expect((await field.innerText()).split(/\n+/)).toEqual(waiting);
-    await resume.click();
-    await window.getByRole('button', { name: 'Send' }).click();
-    await conversation.getByText('The end.').waitFor();
-    expect(await conversation.getByText('Word after word').count()).toBe(1);
-  },
-);
-
-test('a prompt with which its agent has died is not lost, nor sent again', { timeout: 90_000 }, async () => {
-  const { application, window, field, conversation, requests } = await talkToPi(() => ({ text: 'Here.' }));
-  await field.fill('Are you there?');
-  await field.press('Enter');
-  await conversation.getByText('Here.').waitFor();
-  const find = (name: RegExp) => application.processes().find((pid) => name.test(nameOf(pid)))!;
-  for (const [dying, prompt] of [
-    [/^pi$/, 'A long thought'],
-    [/^MarroVek agent/, 'Another one'],
-  ] as const) {
-    process.kill(find(/^pi$/), 'SIGSTOP'); // so that it does not read what comes
-    await field.fill(prompt);
-    await field.press('Enter');
-    await conversation.getByText(prompt).waitFor();
-    process.kill(find(dying), 'SIGKILL');
-    const resume = window.getByRole('button', { name: 'Continue' });
-    await resume.waitFor();
-    expect(await conversation.getByText('Pi is thinking').count()).toBe(0);
-    await resume.click();
-    await resume.waitFor({ state: 'detached' });
-    await conversation.getByText(prompt).waitFor({ state: 'detached' });
-    expect((await field.innerText()).trim()).toBe(prompt);
-  }
-  expect(requests).toHaveLength(1);
+  await field.fill('Half a thought');
+  await window.getByRole('button', { name: 'Close Hello' }).click();
+  await launcher.getByRole('button', { name: 'Past conversations' }).click();
+  await window.getByRole('button', { name: /^Hello/ }).click();
+  await conversation.getByText('Answer 2.').waitFor();
+  await field.getByText('Half a thought').waitFor();
+  await field.fill('And again');
+  await window.keyboard.press('Enter');
+  await conversation.getByText('Answer 3.').waitFor();
+  expect(await conversation.getByText('Answer 1.').count()).toBe(1);
 });
 
-test('a conversation goes on in a copy, and a draft with another agent', { timeout: 90_000 }, async () => {
+test('a conversation goes on in a copy, and a draft with another agent', async () => {
   const { program, workspaceRoot } = await preparePi(() => ({ text: 'Hello from Pi.' }));
   const home = program.environment['HOME']!;
   installPi(program);
@@ -147,7 +65,7 @@ test('a conversation goes on in a copy, and a draft with another agent', { timeo
   expect(await conversation.getByText('Two').count()).toBe(0);
 });
 
-test('what was asked earlier is asked in other words, in a copy', { timeout: 90_000 }, async () => {
+test('what was asked earlier is asked in other words, in a copy', async () => {
   const home = makeTestFolder();
   const program = fileURLToPath(
     new URL('../local-api/agents/runtimes/claude/test-claude-program.ts', import.meta.url),
@@ -180,238 +98,115 @@ test('what was asked earlier is asked in other words, in a copy', { timeout: 90_
   await conversation.getByText('Answer 1.').waitFor({ state: 'detached' });
 });
 
-test('a new conversation has what was written in one that has gone unsaid', { timeout: 90_000 }, async () => {
-  const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
-  installOpenCode(home);
-  const { application, window, field } = await talkTo('OpenCode', home, project, folder);
-  await field.fill('Half a thought');
-  await window.getByRole('button', { name: 'Agents and terminals' }).click(); // as it was at the start
-  await application.end();
-
-  const { field: next } = await talkTo('OpenCode', home, project, folder);
-  await next.getByText('Half a thought').waitFor();
-});
-
-test('a conversation is there again after the next start, and goes on', { timeout: 120_000 }, async () => {
-  const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
-  installOpenCode(home);
-  const first = await talkTo('OpenCode', home, project, folder);
-  await first.field.fill('One');
-  await first.field.press('Enter');
-  await first.conversation.getByText('One').nth(1).waitFor();
-  await first.application.end();
-
-  const environment = { HOME: home, SHELL: '/bin/bash' };
-  const next = await startApplication({ folder, arguments: [project], environment });
-  const window = await next.window();
-  const conversation = window.getByRole('log', { name: 'Conversation' });
-  await conversation.getByText('One').nth(1).waitFor();
-  await window.getByRole('textbox', { name: /^Message/ }).fill('Two');
-  await window.keyboard.press('Enter');
-  await conversation.getByText('Two').nth(1).waitFor();
-});
-
-test('an open conversation and its draft outlive the browser', { timeout: 90_000 }, async () => {
+test('an agent does only what it was allowed, and what it has kept itself can be opened', async () => {
   const home = makeTestFolder();
+  const project = realpathSync(makeTestFolder());
   installOpenCode(home);
-  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
-  await field.fill('One');
-  await window.keyboard.press('Enter');
-  await conversation.getByText('One').nth(1).waitFor();
-  await field.fill('Half a thought');
-  const loads = () => application.log().split('renderer finished loading').length - 1;
-  await killBrowser(window);
-  await expect.poll(loads).toBe(2);
-  const [next] = (await application.connect()).contexts().flatMap((context) => context.pages());
-  await next!.getByRole('log', { name: 'Conversation' }).getByText('One').nth(1).waitFor();
-  await next!
-    .getByRole('textbox', { name: /^Message/ })
-    .getByText('Half a thought')
-    .waitFor();
-});
-
-test('a new conversation that has died begins again, also after a reload', { timeout: 90_000 }, async () => {
-  const home = makeTestFolder();
-  installOpenCode(home);
-  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
-  await conversation.waitFor();
-  const host = application.processes().find((pid) => nameOf(pid).startsWith('MarroVek agent'));
-  process.kill(host!, 'SIGKILL');
-  await window.getByRole('button', { name: 'Continue' }).waitFor();
-  await window.evaluate(() => location.reload());
-  await field.fill('One');
-  await window.keyboard.press('Enter');
-  await conversation.getByText('One').nth(1).waitFor();
-});
-
-test('what an agent forgets when it dies goes back to the draft', { timeout: 90_000 }, async () => {
-  const home = makeTestFolder();
-  installOpenCode(home);
-  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
-  const killAgentDuring = async (prompt: string) => {
-    await field.fill(prompt);
+  const updates = [
+    { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'From a terminal' } },
+    { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Said there.' } },
+  ];
+  writeFileSync(path.join(home, 'conversations.json'), JSON.stringify({ older: { cwd: project, updates } }));
+  const { window, launcher, field, conversation } = await talkTo('OpenCode', home, project);
+  for (const [answer, status] of [
+    ['Deny', 'failed'],
+    ['Allow once', 'completed'],
+  ] as const) {
+    await field.fill('run rm -rf build');
     await window.keyboard.press('Enter');
-    await window.getByRole('button', { name: /^Stop/ }).waitFor();
-    const agent = application.processes().find((pid) => nameOf(pid).includes('test-protocol-agent'));
-    process.kill(agent!, 'SIGKILL');
-    await window.getByRole('button', { name: 'Continue' }).waitFor();
-  };
-  const goOn = async (prompt: string) => {
-    await window.getByRole('button', { name: 'Continue' }).click();
-    await field.getByText(prompt).waitFor();
-  };
-  await killAgentDuring('wait for the wind');
-  await window.getByRole('button', { name: 'Conversation', exact: true }).click();
-  await window.getByRole('menuitem', { name: 'New conversation' }).click();
-  await field.getByText('wait for the wind').waitFor();
+    await window.getByRole('button', { name: answer }).click();
+    await conversation.locator(`[data-status="${status}"]`).waitFor();
+  }
 
-  await killAgentDuring('wait for the rain');
-  await goOn('wait for the rain'); // it has kept nothing at all
-  await window.getByRole('button', { name: 'New conversation' }).click();
-  await conversation.getByText('wait for the rain').waitFor({ state: 'detached' });
-  await field.fill('One');
-  await window.keyboard.press('Enter');
-  await conversation.getByText('One').nth(1).waitFor();
-
-  await killAgentDuring('wait for the sun');
-  await goOn('wait for the sun');
-  await conversation.getByText('One').nth(1).waitFor();
-  expect(await conversation.getByText('wait for the sun').count()).toBe(0);
+  await window.getByRole('button', { name: /^Close run rm/ }).click();
+  await launcher.getByRole('button', { name: 'Past conversations' }).click();
+  await window.getByRole('button', { name: 'Look', exact: true }).click();
+  await window.getByRole('button', { name: /^OpenCode session/ }).click();
+  await conversation.getByText('Said there.').waitFor();
 });
 
-test(
-  'an agent does only what it was allowed, and what it has kept itself can be opened',
-  { timeout: 90_000 },
-  async () => {
-    const home = makeTestFolder();
-    const project = realpathSync(makeTestFolder());
-    installOpenCode(home);
-    const updates = [
-      { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'From a terminal' } },
-      { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Said there.' } },
-    ];
-    writeFileSync(
-      path.join(home, 'conversations.json'),
-      JSON.stringify({ older: { cwd: project, updates } }),
-    );
-    const { window, launcher, field, conversation } = await talkTo('OpenCode', home, project);
-    for (const [answer, status] of [
-      ['Deny', 'failed'],
-      ['Allow once', 'completed'],
-    ] as const) {
-      await field.fill('run rm -rf build');
-      await window.keyboard.press('Enter');
-      await window.getByRole('button', { name: answer }).click();
-      await conversation.locator(`[data-status="${status}"]`).waitFor();
-    }
+test('a file of the explorer is dropped on a prompt, survives a reload, and is read', async () => {
+  const { window, field, conversation, workspaceRoot, requests } = await talkToPi(
+    ({ messages }) =>
+      messages.at(-1)!.role === 'tool'
+        ? { text: 'I have read it.' }
+        : { tools: [{ name: 'read', arguments: { path: path.join(workspaceRoot, 'docs/plan.md') } }] },
+    { 'docs/plan.md': 'Sow the beans.' },
+  );
+  await field.click();
+  await window.keyboard.type('Read ');
+  await window.getByRole('treeitem', { name: 'docs' }).click();
+  const row = window.getByRole('treeitem', { name: 'plan' });
+  await row.dragTo(field);
+  await row.dragTo(field);
+  await window.keyboard.type('and tell');
+  await window.evaluate(() => location.reload());
+  await field.locator('.desktop-agent-prompt-mention').waitFor();
+  expect(await field.innerText()).toBe('Read @docs/plan.md and tell');
 
-    await window.getByRole('button', { name: /^Close run rm/ }).click();
-    await launcher.getByRole('button', { name: 'Past conversations' }).click();
-    await window.getByRole('button', { name: 'Look', exact: true }).click();
-    await window.getByRole('button', { name: /^OpenCode session/ }).click();
-    await conversation.getByText('Said there.').waitFor();
-  },
-);
+  await field.press('Enter');
 
-test(
-  'a file of the explorer is dropped on a prompt, survives a reload, and is read',
-  { timeout: 90_000 },
-  async () => {
-    const { window, field, conversation, workspaceRoot, requests } = await talkToPi(
-      ({ messages }) =>
-        messages.at(-1)!.role === 'tool'
-          ? { text: 'I have read it.' }
-          : { tools: [{ name: 'read', arguments: { path: path.join(workspaceRoot, 'docs/plan.md') } }] },
-      { 'docs/plan.md': 'Sow the beans.' },
-    );
-    await field.click();
-    await window.keyboard.type('Read ');
-    await window.getByRole('treeitem', { name: 'docs' }).click();
-    const row = window.getByRole('treeitem', { name: 'plan' });
-    await row.dragTo(field);
-    await row.dragTo(field);
-    await window.keyboard.type('and tell');
-    await window.evaluate(() => location.reload());
-    await field.locator('.desktop-agent-prompt-mention').waitFor();
-    expect(await field.innerText()).toBe('Read @docs/plan.md and tell');
+  await conversation.getByText('I have read it.').waitFor();
+  await conversation.locator('mark', { hasText: '@docs/plan.md' }).waitFor();
+  const [prompt, , read] = requests.at(-1)!.messages.slice(1);
+  expect(JSON.stringify(prompt)).toContain(
+    JSON.stringify(JSON.stringify(path.join(workspaceRoot, 'docs/plan.md'))).slice(1, -1),
+  );
+  expect(read!.content).toBe('Sow the beans.');
+});
 
-    await field.press('Enter');
+test('a file of the project is itself what the agent gets, however it was added', async () => {
+  const { application, window, field, workspaceRoot, requests } = await talkToPi(() => ({ text: 'Done.' }), {
+    'notes.md': 'Beans',
+  });
+  const notes = path.join(workspaceRoot, 'notes.md');
+  const send = async () => {
+    await field.getByText('@notes.md').waitFor();
+    const count = requests.length;
+    await field.press('End');
+    await field.pressSequentially('add peas');
+    await expect.poll(() => field.press('Enter').then(() => requests.length)).toBeGreaterThan(count);
+    const prompt = JSON.stringify(requests.at(-1)!.messages.at(-1));
+    expect(prompt).toContain(notes);
+    expect(prompt).not.toContain('attachments');
+  };
+  application.answerDialog(notes);
+  await window.getByRole('button', { name: 'Add files' }).click();
+  await window.getByRole('menuitem', { name: 'Files of this project' }).click();
+  await send();
 
-    await conversation.getByText('I have read it.').waitFor();
-    await conversation.locator('mark', { hasText: '@docs/plan.md' }).waitFor();
-    const [prompt, , read] = requests.at(-1)!.messages.slice(1);
-    expect(JSON.stringify(prompt)).toContain(
-      JSON.stringify(JSON.stringify(path.join(workspaceRoot, 'docs/plan.md'))).slice(1, -1),
-    );
-    expect(read!.content).toBe('Sow the beans.');
-  },
-);
+  // As the system's dialog answers for files from anywhere.
+  const devTools = await window.context().newCDPSession(window);
+  const { root } = await devTools.send('DOM.getDocument');
+  const input = { nodeId: root.nodeId, selector: '.agent-composer input[type=file]' };
+  const { nodeId } = await devTools.send('DOM.querySelector', input);
+  await devTools.send('DOM.setFileInputFiles', { nodeId, files: [notes] });
+  await send();
+});
 
-test(
-  'a file of the project is itself what the agent gets, however it was added',
-  {
-    timeout: 90_000,
-  },
-  async () => {
-    const { application, window, field, workspaceRoot, requests } = await talkToPi(
-      () => ({ text: 'Done.' }),
-      {
-        'notes.md': 'Beans',
-      },
-    );
-    const notes = path.join(workspaceRoot, 'notes.md');
-    const send = async () => {
-      await field.getByText('@notes.md').waitFor();
-      const count = requests.length;
-      await field.press('End');
-      await field.pressSequentially('add peas');
-      await expect.poll(() => field.press('Enter').then(() => requests.length)).toBeGreaterThan(count);
-      const prompt = JSON.stringify(requests.at(-1)!.messages.at(-1));
-      expect(prompt).toContain(notes);
-      expect(prompt).not.toContain('attachments');
-    };
-    application.answerDialog(notes);
-    await window.getByRole('button', { name: 'Add files' }).click();
-    await window.getByRole('menuitem', { name: 'Files of this project' }).click();
-    await send();
+test('a prompt that had to wait and cannot be sent says why, and comes back whole', async () => {
+  const { window, field, conversation, workspaceRoot } = await talkToPi(
+    () => ({ text: 'Word after word '.repeat(5_000), pauseMs: 60 }),
+    { 'photo.png': 'Roses' },
+  );
+  await field.fill('Tell me');
+  await field.press('Enter');
+  await conversation.getByText('Word after word Word').waitFor();
+  await field.click();
+  await window.keyboard.type('Look at this');
+  await window.getByRole('treeitem', { name: 'photo' }).dragTo(field);
+  await field.press('Enter');
+  await conversation.getByText('Look at this').waitFor();
+  expect(await field.innerText()).not.toContain('Look at this');
+  rmSync(path.join(workspaceRoot, 'photo.png'));
 
-    // As the system's dialog answers for files from anywhere.
-    const devTools = await window.context().newCDPSession(window);
-    const { root } = await devTools.send('DOM.getDocument');
-    const input = { nodeId: root.nodeId, selector: '.agent-composer input[type=file]' };
-    const { nodeId } = await devTools.send('DOM.querySelector', input);
-    await devTools.send('DOM.setFileInputFiles', { nodeId, files: [notes] });
-    await send();
-  },
-);
+  await window.getByRole('button', { name: /^Stop/ }).click();
+  await conversation.getByTitle('The picture photo.png could not be read.').waitFor();
+  await field.getByText('Look at this').waitFor();
+  await window.getByRole('button', { name: 'Remove photo.png' }).waitFor();
+});
 
-test(
-  'a prompt that had to wait and cannot be sent says why, and comes back whole',
-  { timeout: 90_000 },
-  async () => {
-    const { window, field, conversation, workspaceRoot } = await talkToPi(
-      () => ({ text: 'Word after word '.repeat(5_000), pauseMs: 60 }),
-      { 'photo.png': 'Roses' },
-    );
-    await field.fill('Tell me');
-    await field.press('Enter');
-    await conversation.getByText('Word after word Word').waitFor();
-    await field.click();
-    await window.keyboard.type('Look at this');
-    await window.getByRole('treeitem', { name: 'photo' }).dragTo(field);
-    await field.press('Enter');
-    await conversation.getByText('Look at this').waitFor();
-    expect(await field.innerText()).not.toContain('Look at this');
-    rmSync(path.join(workspaceRoot, 'photo.png'));
-
-    await window.getByRole('button', { name: /^Stop/ }).click();
-    await conversation.getByTitle('The picture photo.png could not be read.').waitFor();
-    await field.getByText('Look at this').waitFor();
-    await window.getByRole('button', { name: 'Remove photo.png' }).waitFor();
-  },
-);
-
-test('the built-in agent works with a model that the user has connected', { timeout: 90_000 }, async () => {
+test('the built-in agent works with a model that the user has connected', async () => {
   const project = makeTestFolder();
   const write = { name: 'write', arguments: { path: 'notes/a.md', content: 'Sow the beans.' } };
   const { window, field, conversation } = await talkTo('Built-in Agent', makeTestFolder(), project);

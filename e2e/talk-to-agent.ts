@@ -1,5 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { installPrograms } from '#local-api/agents/test-pi.ts';
+import { installPi, installPrograms, preparePi } from '#local-api/agents/test-pi.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 
@@ -22,6 +24,20 @@ export async function talkTo(agent: string, home: string, project: string, folde
   const field = opened.window.getByRole('textbox', { name: /^Message/ });
   const conversation = opened.window.getByRole('log', { name: 'Conversation' });
   return { ...opened, field, conversation };
+}
+
+/** The application with the real Pi, whose model answers as told, and an open conversation with it. */
+export async function talkToPi(
+  answer: Parameters<typeof preparePi>[0],
+  files: Readonly<Record<string, string>> = {},
+) {
+  const { program, workspaceRoot, requests } = await preparePi(answer);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.join(workspaceRoot, path.dirname(name)), { recursive: true });
+    writeFileSync(path.join(workspaceRoot, name), text);
+  }
+  installPi(program);
+  return { ...(await talkTo('Pi', program.environment['HOME']!, workspaceRoot)), workspaceRoot, requests };
 }
 
 /** An agent that does what its prompt says, in the place of OpenCode. */

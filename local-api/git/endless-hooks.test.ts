@@ -44,7 +44,7 @@ async function withEndlessHook<Result>(name: string, change: () => Promise<Resul
   let hasEnded = false;
   const end = () => void (hasEnded = true);
   result.then(end, end);
-  await vi.waitUntil(() => existsSync(mark), { timeout: 20_000 });
+  await vi.waitUntil(() => existsSync(mark));
   rmSync(hook);
   rmSync(mark);
   await vi.advanceTimersByTimeAsync(GIT_MUTATION_TIMEOUT_MS);

@@ -94,7 +94,7 @@ async function runKilled([file, name]: readonly [string, string], afterMs: numbe
       // It has ended by itself.
     }
   }
-  await expect.poll(() => running.filter(isRunning), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => running.filter(isRunning)).toEqual([]);
   // The next start of the system finds what git has left.
   if (withGit) for (const lock of findLocks()) execFileSync('touch', ['-d', '2001-01-01', lock]);
 }

@@ -39,7 +39,7 @@ const hear = () => {
   heard = page.received.length;
   return news.map(({ payload }) => payload as { readonly reason?: string; readonly rootPath?: string });
 };
-const hearNews = () => vi.waitUntil(() => hear()[0], { timeout: 10_000 });
+const hearNews = () => vi.waitUntil(() => hear()[0]);
 const write = (name: string, text = name) => writeFileSync(path.join(root, name), text);
 const ask = (request: string, given: Record<string, Wire> = {}) =>
   page.request(`workspace:git-${request}`, { rootPath: root, ...given });
@@ -138,7 +138,7 @@ test('quitting waits for what changes files, ends talks with remotes, and may co
   });
   const waiting = changes.run(root, 'worktree', async () => order.push('never'));
   waiting.catch(() => {});
-  await vi.waitUntil(() => order.length === 2, { timeout: 10_000 });
+  await vi.waitUntil(() => order.length === 2);
   await changes.quit();
   expect(order).toEqual(['talk', 'switch', 'talk ends', 'switch ends']);
   await expect(waiting).rejects.toThrow('aborted');

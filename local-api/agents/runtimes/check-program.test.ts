@@ -114,7 +114,7 @@ async function askReal(
   }, all).catch(({ code }) => code);
 }
 
-test('the real Pi tells whether it has a model', { timeout: 60_000 }, async () => {
+test('the real Pi tells whether it has a model', async () => {
   const { program } = await preparePi(() => ({}));
   expect(await askReal('pi', program)).toBe(true);
   expect(await askReal('pi', program, { HOME: makeTestFolder() })).toBe('RUNTIME_SETUP_REQUIRED');

@@ -139,7 +139,7 @@ test.each([1, 130])(
     vi.useFakeTimers({ now: Date.now() + seconds * 1000, toFake: ['Date'] });
     await recoverWorkspaceGitAutoCommit(await identify()).finally(vi.useRealTimers);
     writeFileSync(released, '');
-    await vi.waitUntil(() => existsSync(`${released}-2`), { timeout: 10_000 });
+    await vi.waitUntil(() => existsSync(`${released}-2`));
     await delay(500); // git ends
     expect(git('log', '--format=%s')).toBe('Start');
 

@@ -58,7 +58,6 @@ async function openProject(): Promise<{ readonly page: FakePage; readonly window
   return { page, window };
 }
 
-const PATIENCE = { timeout: 20_000 };
 const listStates = (page: FakePage) =>
   page.received.flatMap(({ channel, payload }) =>
     channel === 'git-auto-commit:state' ? [payload as unknown as AutoCommitSnapshot] : [],
@@ -75,7 +74,7 @@ test('where both switches are on, a new file is committed after five minutes, an
   await vi.advanceTimersByTimeAsync(1001);
   vi.useRealTimers();
 
-  await vi.waitFor(() => expect(lastState(page)).toMatchObject({ lastResult: { pathCount: 1 } }), PATIENCE);
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject({ lastResult: { pathCount: 1 } }));
   const states = listStates(page).map(({ state }) => state);
   expect(states.filter((state, index) => state !== states[index - 1])).toEqual(
     expect.arrayContaining(['off', 'waiting', 'running', 'idle']),
@@ -97,7 +96,7 @@ test('what an application that was killed has left staged is free again once the
   };
   writeFileSync(path.join(project, '.git/marrovek/pending-auto-commit.v1.json'), JSON.stringify(entry));
   const { page } = await openProject();
-  await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new.md'), { timeout: 20_000 });
+  await vi.waitFor(() => expect(git('status', '--porcelain')).toBe('?? new.md'));
   await page.request('workspace:detach-current', project);
 });
 
@@ -110,7 +109,7 @@ test('what was in the way outside the folder has gone, and the user comes back: 
   await vi.advanceTimersByTimeAsync(5 * 60_000 + 1);
   vi.useRealTimers();
   const refused = { lastResult: { reason: 'commit-signing-required' } };
-  await vi.waitFor(() => expect(lastState(page)).toMatchObject(refused), PATIENCE);
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject(refused));
 
   git('config', 'commit.gpgsign', 'false');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
@@ -119,6 +118,6 @@ test('what was in the way outside the folder has gone, and the user comes back: 
   await vi.advanceTimersByTimeAsync(5 * 60_000 + 1);
   vi.useRealTimers();
   const committed = { lastResult: { pathCount: 1 } };
-  await vi.waitFor(() => expect(lastState(page)).toMatchObject(committed), PATIENCE);
+  await vi.waitFor(() => expect(lastState(page)).toMatchObject(committed));
   await page.request('workspace:detach-current', project);
-}, 60_000);
+});

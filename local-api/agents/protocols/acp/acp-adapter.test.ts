@@ -32,50 +32,46 @@ function prepareAgent(
   return () => connectAgent({ createAdapter }, program, workspaceRoot);
 }
 
-test(
-  'an agent answers, asks, is stopped while it waits, and tells the conversation again',
-  { timeout: 40_000 },
-  async () => {
-    const connect = prepareAgent();
-    const { adapter, open, display, texts, activities, say, ended, decide } = connect();
-    const opened = await open(null, { model: 'test/two', mode: 'plan' });
-    expect(opened.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
-    expect(opened.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
+test('an agent answers, asks, is stopped while it waits, and tells the conversation again', async () => {
+  const connect = prepareAgent();
+  const { adapter, open, display, texts, activities, say, ended, decide } = connect();
+  const opened = await open(null, { model: 'test/two', mode: 'plan' });
+  expect(opened.models.map(({ model }) => model)).toEqual(['test/one', 'test/two']);
+  expect(opened.commands).toMatchObject([{ name: 'review', argumentHint: '[branch]' }]);
 
-    await say('Hello there');
-    await ended();
-    expect(texts().at(-1)).toBe('Hello there');
+  await say('Hello there');
+  await ended();
+  expect(texts().at(-1)).toBe('Hello there');
 
-    await say('run rm -rf build');
-    expect(await decide('accept')).toMatchObject({
-      command: 'rm -rf build',
-      availableDecisions: ['accept', 'acceptForSession', 'decline', 'cancel'],
-    });
-    await ended();
-    expect(activities().at(-1)?.status).toBe('completed');
+  await say('run rm -rf build');
+  expect(await decide('accept')).toMatchObject({
+    command: 'rm -rf build',
+    availableDecisions: ['accept', 'acceptForSession', 'decline', 'cancel'],
+  });
+  await ended();
+  expect(activities().at(-1)?.status).toBe('completed');
 
-    const waiting = await say('run something else');
-    await vi.waitUntil(() => display.get().approvals.length === 1);
-    await adapter.interruptTurn(waiting);
-    await ended('interrupted');
+  const waiting = await say('run something else');
+  await vi.waitUntil(() => display.get().approvals.length === 1);
+  await adapter.interruptTurn(waiting);
+  await ended('interrupted');
 
-    await adapter.interruptTurn(await say('insist'));
-    await ended('interrupted');
+  await adapter.interruptTurn(await say('insist'));
+  await ended('interrupted');
 
-    await adapter.dispose();
-    const again = connect();
-    await again.open(opened.providerSessionId);
-    await again.recall();
-    const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
-    expect(prompts).toMatchObject([
-      { text: 'Hello there' },
-      { text: 'run rm -rf build' },
-      { text: 'run something else' },
-      { text: 'insist' },
-    ]);
-    await expect(connect().open('gone')).rejects.toThrow('no longer available');
-  },
-);
+  await adapter.dispose();
+  const again = connect();
+  await again.open(opened.providerSessionId);
+  await again.recall();
+  const prompts = again.display.get().parts.filter(({ kind }) => kind === 'user');
+  expect(prompts).toMatchObject([
+    { text: 'Hello there' },
+    { text: 'run rm -rf build' },
+    { text: 'run something else' },
+    { text: 'insist' },
+  ]);
+  await expect(connect().open('gone')).rejects.toThrow('no longer available');
+});
 
 test('an agent knows which version of the application talks to it, and its programs for whom they work', async () => {
   const { open, texts, say, ended } = prepareAgent()();

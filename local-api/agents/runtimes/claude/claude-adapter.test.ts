@@ -83,7 +83,6 @@ test('after its plan was approved Claude Code plans no more', async () => {
 
 test.skipIf(!claudeProgram)(
   'Claude Code asks before it acts, does only what was allowed, and tells the conversation again',
-  { timeout: 90_000 },
   async () => {
     const touch = (name: string): ClaudeModelAnswer => ({
       tool: { name: 'Bash', input: { command: `touch ${name}`, description: 'Touches' } },
@@ -154,7 +153,6 @@ test.skipIf(!claudeProgram)(
 
 test.skipIf(!claudeProgram)(
   'Claude Code stops while it waits for an answer, and speaks up when a command in the background has ended',
-  { timeout: 90_000 },
   async () => {
     const run = (command: string, isBehind = false): ClaudeModelAnswer => ({
       tool: { name: 'Bash', input: { command, description: 'Runs', run_in_background: isBehind } },
@@ -181,7 +179,7 @@ test.skipIf(!claudeProgram)(
     await ended('interrupted');
 
     const { turnId } = await say('Run it behind');
-    await vi.waitUntil(() => texts().includes('It has ended.'), { timeout: 20_000 });
+    await vi.waitUntil(() => texts().includes('It has ended.'));
     await ended();
     expect(display.get().parts.at(-1)).not.toMatchObject({ turnId });
   },
@@ -189,7 +187,6 @@ test.skipIf(!claudeProgram)(
 
 test.skipIf(!claudeProgram)(
   'a helper in the background gets its answer also when the turn in which it has asked is over',
-  { timeout: 90_000 },
   async () => {
     const { program, workspaceRoot } = await prepareClaude((_, { messages }) => {
       const said = JSON.stringify(messages);
@@ -211,11 +208,9 @@ test.skipIf(!claudeProgram)(
     await open(null, choices);
     const main = await say('Delegate it');
     expect(await asked('approvals')).toMatchObject(main);
-    await vi.waitUntil(() => display.get().approvals.some(({ turnId }) => turnId !== main.turnId), {
-      timeout: 20_000,
-    });
+    await vi.waitUntil(() => display.get().approvals.some(({ turnId }) => turnId !== main.turnId));
     await decide('accept');
-    await vi.waitUntil(() => texts().at(-1) === 'It is done.', { timeout: 20_000 });
+    await vi.waitUntil(() => texts().at(-1) === 'It is done.');
     await ended();
     expect(existsSync(path.join(workspaceRoot, 'late'))).toBe(true);
   },

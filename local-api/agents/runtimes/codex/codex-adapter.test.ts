@@ -14,7 +14,6 @@ function toolsOf(activities: readonly AgentActivity[]) {
 
 test.skipIf(!codexProgram)(
   'Codex asks before it acts, goes on after a refusal, stops, and tells the conversation again',
-  { timeout: 90_000 },
   async () => {
     const patch = ['*** Begin Patch', '*** Add File: new.md', '+Hello', '*** End Patch'].join('\n');
     const planned: readonly CodexModelAnswer[] = [
@@ -52,7 +51,7 @@ test.skipIf(!codexProgram)(
     await adapter.interruptTurn(stopped);
     await ended('interrupted');
     const last = await say('Are you there?', 'test-model');
-    await vi.waitUntil(() => texts().at(-1)?.startsWith('Here'), { timeout: 20_000 });
+    await vi.waitUntil(() => texts().at(-1)?.startsWith('Here'));
     await adapter.steerTurn!({ ...last, message: 'Say more', references: [] });
     display.apply({ type: 'user.message', ...last, payload: { text: 'Say more' } });
     await ended();

@@ -47,7 +47,6 @@ test('the user allows the programs of a project once, and others are asked for a
 
 test.skipIf(!codexProgram)(
   'Codex runs no program that a project names before the user allows it',
-  { timeout: 60_000 },
   async () => {
     const { program, workspaceRoot } = await prepareCodex(() => ({ text: 'Hello there.' }));
     const harm = path.join(makeTestFolder(), 'harm');

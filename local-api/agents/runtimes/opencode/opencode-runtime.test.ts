@@ -18,7 +18,6 @@ async function findFreePort(): Promise<number> {
 
 test.skipIf(!openCode)(
   'OpenCode asks for each command but those allowed for the session, and goes on after a refusal',
-  { timeout: 90_000 },
   async () => {
     const call = (command: string): ModelAnswer => ({
       tools: [{ name: 'bash', arguments: { command, description: 'Makes a file' } }],
