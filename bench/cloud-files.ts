@@ -14,7 +14,10 @@ export async function measure(): Promise<Figure> {
   const frames: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const page = await browser.newPage();
-    await page.setContent(content);
+    await page.route('**', (route) =>
+      route.fulfill({ contentType: 'text/html; charset=utf-8', body: content }),
+    );
+    await page.goto('http://localhost/'); // a page without an address has no storage
     await page.getByText('Last change').first().waitFor();
     const [whole, frame] = await page.evaluate(async () => {
       const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
