@@ -24,23 +24,8 @@ const LANGUAGES = {
 
 export type CodeLanguageKey = keyof typeof LANGUAGES;
 
+/** Other names of the languages, and the endings of their files. */
 const ALIASES: Readonly<Record<string, CodeLanguageKey>> = {
-  js: 'javascript',
-  ts: 'typescript',
-  py: 'python',
-  yml: 'yaml',
-  sh: 'shell',
-  bash: 'shell',
-  zsh: 'shell',
-  shellscript: 'shell',
-  svg: 'xml',
-  jsonc: 'json',
-  jsonl: 'json',
-  text: 'plaintext',
-  txt: 'plaintext',
-};
-
-const KEY_BY_EXTENSION: Readonly<Record<string, CodeLanguageKey>> = {
   ts: 'typescript',
   cts: 'typescript',
   mts: 'typescript',
@@ -54,23 +39,18 @@ const KEY_BY_EXTENSION: Readonly<Record<string, CodeLanguageKey>> = {
   pyw: 'python',
   pyx: 'python',
   yml: 'yaml',
-  yaml: 'yaml',
   sh: 'shell',
   bash: 'shell',
   zsh: 'shell',
-  toml: 'toml',
-  sql: 'sql',
-  css: 'css',
-  scss: 'scss',
+  shellscript: 'shell',
   sass: 'scss',
-  less: 'less',
   htm: 'html',
-  html: 'html',
   xhtml: 'html',
-  xml: 'xml',
   svg: 'xml',
-  json: 'json',
+  jsonc: 'json',
   jsonl: 'json',
+  text: 'plaintext',
+  txt: 'plaintext',
 };
 
 /** The declared language holds, except where only the name tells that it has markup inside. */
@@ -78,11 +58,11 @@ export function resolveCodeLanguageKey(
   declaredLanguage: string | null | undefined,
   fileName: string,
 ): CodeLanguageKey {
-  const extension = fileName.toLowerCase().split('.').slice(1).at(-1) ?? '';
+  const named = normalizeLanguage(fileName.split('.').slice(1).at(-1));
   const declared = normalizeLanguage(declaredLanguage);
-  if (extension === 'tsx' && (declared === null || declared === 'typescript')) return 'tsx';
-  if (extension === 'jsx' && (declared === null || declared === 'javascript')) return 'jsx';
-  return declared ?? KEY_BY_EXTENSION[extension] ?? 'plaintext';
+  if (named === 'tsx' && declared === 'typescript') return 'tsx';
+  if (named === 'jsx' && declared === 'javascript') return 'jsx';
+  return declared ?? named ?? 'plaintext';
 }
 
 const loadedLanguages = new Map<CodeLanguageKey, Extension>([['plaintext', []]]);

@@ -27,8 +27,8 @@ export function formatJson(text: string): string {
 
 /** What is longer cannot be read in one line. */
 const MAX_LINE_LENGTH = 80;
-/** Laying out a longer text would be felt at every save. */
-const MAX_EDITED_LENGTH = 1024 * 1024;
+/** Laying out a longer text would be felt. */
+export const MAX_FORMATTED_LENGTH = 1024 * 1024;
 /** How programs write commas and colons in one line. */
 const SPACINGS = [
   [',', ':'],
@@ -38,7 +38,8 @@ const SPACINGS = [
 /** A JSON file without line breaks is edited in lines, and saved without them again: its other readers keep their form. */
 export function layOutOneLineJson(content: string): LaidOutText | null {
   const line = content.trimEnd();
-  if (line.length <= MAX_LINE_LENGTH || line.length > MAX_EDITED_LENGTH || /[\r\n]/.test(line)) return null;
+  if (line.length <= MAX_LINE_LENGTH || line.length > MAX_FORMATTED_LENGTH || /[\r\n]/.test(line))
+    return null;
   const formatted = formatJson(line);
   const spacing = SPACINGS.find((each) => writeInOneLine(formatted, each) === line);
   if (!spacing) return null;

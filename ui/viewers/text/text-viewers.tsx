@@ -1,14 +1,11 @@
 import type { ReactNode } from 'react';
-import { formatJson } from './format-json.ts';
+import { formatJson, MAX_FORMATTED_LENGTH } from './format-json.ts';
 import { createLazyViewer } from '../lazy-viewer.ts';
 import { definePresetViewer } from '../preset-viewer.ts';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 
 /** Nearly every text opens in this editor. It is large, so the page starts without it. */
 const textFileViewer = createLazyViewer(() => import('./text-file-viewer.tsx'));
-
-/** Laying out a longer text would be felt. */
-const MAX_FORMATTED_LENGTH = 1024 * 1024;
 
 export const jsonViewerContribution = definePresetViewer({
   id: 'json',
