@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { copyFileSync, globSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { Frame, Page } from 'playwright';
@@ -72,6 +72,10 @@ test('a font is shown by a pack from its file, follows what another program save
     ).catch(() => []); // one is being loaded
   await expect.poll(widths).toEqual([expect.any(Number)]);
   const [before] = await widths();
+
+  const byAddress = `marrovekViewer.resource.open().then(({ handle }) => marrovekViewer.resource.createRangeUrl(handle))
+    .then(fetch).then((answer) => answer.arrayBuffer()).then(({ byteLength }) => byteLength)`;
+  expect(await packsOver(page)[0]!.evaluate(byAddress)).toBe(statSync(first).size);
 
   await openBeside(page, 'b.woff2');
   await expect.poll(widths).toEqual([before, expect.any(Number)]);

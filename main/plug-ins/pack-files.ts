@@ -88,7 +88,7 @@ function buildPluginContentSecurityPolicy(
     "form-action 'none'",
     `script-src 'self'${runtime.includes('wasm') ? " 'wasm-unsafe-eval'" : ''}`,
     "style-src 'self' 'unsafe-inline'",
-    "font-src 'self' data: blob:",
+    `font-src 'self' data: blob: ${document}`,
     `img-src 'self' data: blob: ${document}`,
     `media-src 'self' blob: ${document}`,
     `connect-src 'self' data: blob: ${document}`, // with the line to the application; models keep pictures in blobs
