@@ -31,10 +31,6 @@ function commandProcessor(env: Environment): string {
   throw new Error('A Windows batch launcher requires an absolute command processor.');
 }
 
-export function quotePosixShellArgument(word: string): string {
-  return `'${word.replaceAll("'", `'"'"'`)}'`;
-}
-
 /**
  * The command processor expands percent signs even between quotes, so such an argument is refused, not altered.
  */

@@ -1,10 +1,10 @@
 import path from 'node:path';
 import { resolveDefaultDesktopShell } from '#local-api/programs/command-environment.ts';
 import {
-  quotePosixShellArgument,
   quoteWindowsBatchArgument,
   type Environment,
 } from '#local-api/programs/process-invocation.ts';
+import { quotePosixShellArgument } from '#shared/quote-posix-shell-argument.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 
 /** How a shell is started. An agent is its first command, so that the user is at a prompt when the agent ends. */

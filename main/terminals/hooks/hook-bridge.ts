@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
-import { quotePosixShellArgument } from '#local-api/programs/process-invocation.ts';
+import { quotePosixShellArgument } from '#shared/quote-posix-shell-argument.ts';
 import type { RuntimeFacts } from '#runtime/port.ts';
 
 /**

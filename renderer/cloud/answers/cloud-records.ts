@@ -165,6 +165,11 @@ export function parseCloudRepositoryContext(value: unknown): CloudRepositoryCont
   };
 }
 
+export function isSameTarget(one: CloudTarget, other: CloudTarget): boolean {
+  const idOf = (target: CloudTarget) => (target.kind === 'scope' ? target.scope_id : null);
+  return one.project_id === other.project_id && idOf(one) === idOf(other);
+}
+
 function parseTarget(value: unknown): CloudTarget {
   const target = fieldsOf(value);
   const project_id = requireText(target, 'project_id');

@@ -1,5 +1,22 @@
-import { GitBranch, History, LayoutList, Settings, Users, type LucideIcon } from 'lucide-react';
+import {
+  GitBranch,
+  GitFork,
+  History,
+  LayoutList,
+  Link,
+  Server,
+  Settings,
+  SquareTerminal,
+  Users,
+  type LucideIcon,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
+import {
+  CloudAccessPage,
+  CloudCliPage,
+  CloudGitPage,
+  CloudMcpPage,
+} from '../access/cloud-access-catalog-page.tsx';
 import { CloudBranchesPage } from '../history/cloud-branches-page.tsx';
 import { CloudHistorySurface } from '../history/cloud-history-surface.tsx';
 import { CloudProjectOverview } from '../overview/cloud-project-overview.tsx';
@@ -31,6 +48,10 @@ const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'history', icon: History, parent: 'contents', needs: 'project', Page: CloudHistorySurface },
   { id: 'branches', icon: GitBranch, parent: 'contents', needs: 'project', Page: CloudBranchesPage },
   { id: 'settings', icon: Settings, parent: 'contents', needs: 'project', Page: CloudProjectSettingsForm },
+  { id: 'access', icon: Link, parent: 'contents', needs: 'project', Page: CloudAccessPage },
+  { id: 'git-sync', icon: GitFork, parent: 'contents', needs: 'project', Page: CloudGitPage },
+  { id: 'mcp', icon: Server, group: 'connections', needs: 'project', Page: CloudMcpPage },
+  { id: 'cli', icon: SquareTerminal, group: 'connections', needs: 'project', Page: CloudCliPage },
   { id: 'cloud-team', icon: Users, group: 'organization', needs: 'account', Page: CloudTeamPage },
 ];
 

@@ -2,7 +2,7 @@ import { cloudApiBaseUrlFromRemote } from '#shared/cloud/cloud-address.ts';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import type { GitRemote } from '#shared/git/workspace-git-status.ts';
 import type { CloudAnswer } from '../answers/cloud-answers.ts';
-import type { CloudRepositoryContext, CloudTarget } from '../answers/cloud-records.ts';
+import { isSameTarget, type CloudRepositoryContext, type CloudTarget } from '../answers/cloud-records.ts';
 import type { CloudFailure } from '../answers/cloud-requests.ts';
 
 /** Where the remotes of a folder lead. */
@@ -104,9 +104,4 @@ function obstacleOf({ status, code }: CloudFailure): CloudObstacle | null {
   if (code === 'CLOUD_ANSWER_UNREADABLE') return 'unresolvable';
   const mayPass = status === undefined || status === 408 || status === 429 || status >= 500;
   return mayPass ? 'temporarily-unavailable' : 'unresolvable';
-}
-
-function isSameTarget(one: CloudTarget, other: CloudTarget): boolean {
-  const idOf = (target: CloudTarget) => (target.kind === 'scope' ? target.scope_id : null);
-  return one.project_id === other.project_id && idOf(one) === idOf(other);
 }

@@ -1,0 +1,70 @@
+import type { Fields } from '#shared/fields.ts';
+import { listCloudConnectors, listCloudMcpEndpoints, pathOf } from '../answers/cloud-questions.ts';
+import { parseCloudScope, type CloudScope } from '../answers/cloud-records.ts';
+import type { RequestCloud } from '../answers/cloud-requests.ts';
+import type { CloudAccessPoint } from './access-model.ts';
+import {
+  readCloudCliAllowed,
+  readCloudMcpAllowedTools,
+  writeCloudCliAllowed,
+  writeCloudMcpAllowedTools,
+} from './access-permissions.ts';
+
+type ScopeSettings = Pick<CloudScope, 'name' | 'max_mode' | 'exclude'>;
+
+const scopePath = ({ id, target }: CloudScope): string =>
+  `${pathOf(target.project_id)}/scopes/${encodeURIComponent(id)}`;
+
+export async function createCloudScope(
+  request: RequestCloud,
+  projectId: string,
+  scope: ScopeSettings & Pick<CloudScope, 'path'>,
+): Promise<CloudScope> {
+  return parseCloudScope(await request(`${pathOf(projectId)}/scopes`, { method: 'POST', body: scope }));
+}
+
+export function updateCloudScope(
+  request: RequestCloud,
+  scope: CloudScope,
+  change: Partial<ScopeSettings>,
+): Promise<unknown> {
+  return request(scopePath(scope), { method: 'PATCH', body: change });
+}
+
+export function deleteCloudScope(request: RequestCloud, scope: CloudScope): Promise<unknown> {
+  return request(scopePath(scope), { method: 'DELETE' });
+}
+
+/** Lets agents into a folder, as far as the folder itself may be changed. */
+export function createCloudMcpEndpoint(request: RequestCloud, scope: CloudScope): Promise<unknown> {
+  const { path, target, max_mode: mode } = scope;
+  const accesses = [{ path, json_path: '', readonly: mode !== 'rw' }];
+  const body = { project_id: target.project_id, path, name: 'MCP Server', accesses };
+  return request('/mcp/endpoints', { method: 'POST', body });
+}
+
+/** Switches these rights and no others, whatever somebody else has switched since they were read. */
+export async function changeCloudPermissions(
+  request: RequestCloud,
+  projectId: string,
+  { connector, endpoint }: CloudAccessPoint,
+  changes: ReadonlyMap<string, boolean>,
+): Promise<void> {
+  const apply = (allowed: ReadonlySet<string>) => {
+    const all = new Set([...allowed, ...[...changes].filter(([, isOn]) => isOn).map(([key]) => key)]);
+    return new Set([...all].filter((key) => changes.get(key) !== false));
+  };
+  if (connector) {
+    const all = await listCloudConnectors(projectId).ask(request);
+    const { config } = all.find(({ id }) => id === connector.id) ?? connector;
+    const body: Fields = { config: writeCloudCliAllowed(config, apply(readCloudCliAllowed(config))) };
+    const path = `${pathOf(projectId)}/connectors/${encodeURIComponent(connector.id)}`;
+    await request(path, { method: 'PATCH', body });
+  }
+  if (endpoint) {
+    const all = await listCloudMcpEndpoints(projectId).ask(request);
+    const { tools_config: tools } = all.find(({ id }) => id === endpoint.id) ?? endpoint;
+    const body = { tools_config: writeCloudMcpAllowedTools(tools, apply(readCloudMcpAllowedTools(tools))) };
+    await request(`/mcp/endpoints/${encodeURIComponent(endpoint.id)}`, { method: 'PATCH', body });
+  }
+}

@@ -1,0 +1,125 @@
+import { useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { SegmentedControl } from '#ui/kit/controls/choice.tsx';
+import { Field, Input, TextArea } from '#ui/kit/controls/field.tsx';
+import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
+import type { CloudScope } from '../answers/cloud-records.ts';
+import { explainCloudFailure } from '../answers/cloud-texts.ts';
+import { useCloudChange } from '../answers/use-cloud-change.ts';
+import { useDraft } from '../answers/use-draft.ts';
+import { buildCloudAccessRows, type CloudAccessRecords } from './access-model.ts';
+import { listRestingRights } from './access-permissions.ts';
+import { deleteCloudScope, updateCloudScope } from './access-requests.ts';
+
+interface CloudScopeSettingsProps {
+  readonly scope: CloudScope;
+  readonly records: CloudAccessRecords;
+  readonly onDeleted: () => void;
+}
+
+/** What is open of a folder, and under which name. Those of the whole project belong to the project. */
+export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSettingsProps): ReactNode {
+  const { t } = useLocalization();
+  const { name, max_mode, exclude, target } = scope;
+  const isWhole = target.kind === 'project_root';
+  const { fields, edited, edit, discard, settle } = useDraft(`access ${scope.id}`, {
+    name,
+    max_mode,
+    exclude: exclude.join('\n'),
+  });
+  const { run, waits, isBusy, failure } = useCloudChange();
+  const [isDeleting, setIsDeleting] = useState(false);
+  const isEdited = Object.keys(edited).length > 0;
+  const points = buildCloudAccessRows(scope, records);
+  const resting = max_mode === 'r' && fields.max_mode === 'rw' ? listRestingRights(points) : [];
+
+  async function save(): Promise<void> {
+    const { exclude: patterns, ...others } = edited;
+    const change = {
+      ...others,
+      ...(edited.name !== undefined && { name: edited.name.trim() || name }),
+      ...(patterns !== undefined && {
+        exclude: patterns
+          .split('\n')
+          .map((line) => line.trim())
+          .filter(Boolean),
+      }),
+    };
+    if (await run((request) => updateCloudScope(request, scope, change))) settle(edited);
+  }
+
+  async function remove(): Promise<void> {
+    if (await run((request) => deleteCloudScope(request, scope))) onDeleted();
+  }
+
+  return (
+    <section className="cloud-scope-settings" aria-label={t('cloud.common.settings')}>
+      <fieldset disabled={isWhole || isBusy}>
+        <Field label={t('cloud.common.name')} hint={isWhole && t('cloud.scope.projectRootKeepsProjectName')}>
+          <Input
+            dir="auto"
+            placeholder={name}
+            value={fields.name}
+            onChange={(event) => edit({ name: event.target.value })}
+          />
+        </Field>
+        <div>
+          <span>{t('cloud.common.permission')}</span>
+          <SegmentedControl
+            label={t('cloud.scope.permissionAria')}
+            value={fields.max_mode}
+            options={[
+              { value: 'r', label: t('cloud.scope.readOnly'), disabled: isWhole },
+              { value: 'rw', label: t('cloud.scope.readWrite'), disabled: isWhole },
+            ]}
+            onChange={(mode) => edit({ max_mode: mode })}
+          />
+          {resting.length > 0 && (
+            <small role="status">{t('cloud.scope.rightsApplyAgain', { rights: resting.join(', ') })}</small>
+          )}
+        </div>
+        <Field label={t('cloud.scope.exclude')} hint={t('cloud.scope.excludeHelp')}>
+          <TextArea
+            spellCheck={false}
+            dir="ltr"
+            placeholder={'dist\n.cache\n*.tmp'}
+            value={fields.exclude}
+            onChange={(event) => edit({ exclude: event.target.value })}
+          />
+        </Field>
+      </fieldset>
+      {failure && !isDeleting && (
+        <p role="alert" dir="auto">
+          {t('cloud.message.save-scope-failed', { detail: explainCloudFailure(failure, t) })}
+        </p>
+      )}
+      {!isWhole && (
+        <footer>
+          <Button tone="primary" disabled={!isEdited || waits} onClick={() => void save()}>
+            {t(isBusy ? 'cloud.common.saving' : 'cloud.common.saveChanges')}
+          </Button>
+          {isEdited && !isBusy && <Button onClick={discard}>{t('cloud.common.discard')}</Button>}
+          <Button disabled={waits} onClick={() => setIsDeleting(true)}>
+            {t('cloud.scope.deleteAccess')}
+          </Button>
+        </footer>
+      )}
+      {isDeleting && (
+        <ConfirmDialog
+          question={t('cloud.scope.deleteQuestion', { name: bidiIsolate(name) })}
+          detail={t('cloud.scope.deleteHelp', { count: points.length })}
+          confirmLabel={t('cloud.scope.deleteConfirm')}
+          destructive
+          busy={isBusy}
+          error={
+            failure && t('cloud.message.delete-access-failed', { detail: explainCloudFailure(failure, t) })
+          }
+          onConfirm={() => void remove()}
+          onCancel={() => setIsDeleting(false)}
+        />
+      )}
+    </section>
+  );
+}

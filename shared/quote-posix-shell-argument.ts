@@ -1,0 +1,3 @@
+export function quotePosixShellArgument(word: string): string {
+  return `'${word.replaceAll("'", `'"'"'`)}'`;
+}
