@@ -1,14 +1,16 @@
 import { CircleUser, Cloud as CloudIcon } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { hasService } from '#shared/has-service.ts';
 import { useMadeFor } from '#ui/kit/hooks/use-made-for.ts';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import { experimentalSettings } from '../preferences/preferences.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
 import { createCloud } from './answers/cloud.ts';
-import type { CloudGit, CloudRouteId } from './dialog/cloud-page-props.ts';
+import { cloudDialog, openCloudDialog } from './cloud-dialog-state.ts';
+import type { CloudGit } from './dialog/cloud-page-props.ts';
 
 const AccountSettingsSection = lazyComponent(
   async () => (await import('./session/account-settings.tsx')).AccountSettingsSection,
@@ -28,11 +30,11 @@ export function useCloudWorkspace(
   const cloud = useMadeFor([desktop], () =>
     hasService(desktop, 'cloud-account') ? createCloud(desktop) : null,
   );
-  const [isOpen, setIsOpen] = useState(false);
-  /** Null until the dialog is opened for the first time: whoever never does that is not signed in for nothing. */
-  const [activeRoute, setActiveRoute] = useState<CloudRouteId | null>(null);
+  const { isOpen, route } = useStoreState(cloudDialog);
   const isShown = cloud !== null && git !== null && enableCloudWorkspace;
-  const isUsed = isShown && activeRoute !== null;
+  const isUsed = isShown && route !== null;
+  const canPublish = isShown && cloud.publishing !== null;
+  useEffect(() => cloudDialog.set({ canPublish }), [canPublish]);
   useEffect(() => (isUsed ? cloud.start() : undefined), [isUsed, cloud]);
   if (!cloud) return null;
   return {
@@ -54,24 +56,21 @@ export function useCloudWorkspace(
           label: t('shell.navigation.cloud'),
           isDialogOpen: isOpen,
           isFirst: true,
-          onOpen() {
-            setActiveRoute((route) => route ?? 'contents');
-            setIsOpen(true);
-          },
+          onOpen: () => openCloudDialog(),
         },
       ],
-      dialogs: isOpen && activeRoute !== null && (
+      dialogs: isOpen && route !== null && (
         <CloudDialog
           cloud={cloud}
           workspace={workspace.folders[0]!.workspace}
           git={git}
-          activeRoute={activeRoute}
-          onSelectRoute={setActiveRoute}
+          activeRoute={route}
+          onSelectRoute={openCloudDialog}
           onOpenGitSettings={() => {
-            setIsOpen(false);
+            cloudDialog.set({ isOpen: false });
             onOpenSettings('cloud');
           }}
-          onClose={() => setIsOpen(false)}
+          onClose={() => cloudDialog.set({ isOpen: false })}
         />
       ),
     }),

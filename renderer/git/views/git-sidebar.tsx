@@ -15,6 +15,7 @@ import { getGitSyncState } from '../sync-state.ts';
 import { ChangesSections } from './changes-sections.tsx';
 import { CommitMessageField } from './commit-message-field.tsx';
 import { DiscardQuestion } from './discard-question.tsx';
+import { GitBackupCard } from './git-backup-card.tsx';
 import { GitRepositorySetup } from './git-repository-setup.tsx';
 import { MoreActions } from './more-actions.tsx';
 import { GitIncomingNotice, GitLoadingState, GitOperationButton } from './operation-button.tsx';
@@ -126,6 +127,7 @@ function RepositoryChanges({
         />
       )}
       <div className="git-sidebar-end">
+        <GitBackupCard status={status} />
         {status.stagedElsewhere > 0 && (
           <p className="git-note">
             {t('source-control.status.stagedElsewhere', { count: status.stagedElsewhere })}
