@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import type { CloudScope } from '../answers/cloud-records.ts';
 import { buildCloudAccessRows } from './access-model.ts';
@@ -22,22 +21,13 @@ const commandsOf = (name: string, repositoryUrl: string) => {
   const points = buildCloudAccessRows(named, { ...records, scopes: [named] });
   return new Map(points.flatMap(({ commands }) => commands).map((command) => [command.id, command]));
 };
-/** As a shell understands them. */
-const wordsOf = (command: string) =>
-  execFileSync('sh', ['-c', `printf '%s\\n' ${command}`], { encoding: 'utf8' })
-    .trimEnd()
-    .split('\n');
-
 test('copied commands run nothing but themselves, whatever a folder is called', () => {
   const name = "--upload-pack=touch x; git-upload-pack '$(id)'";
   const commands = commandsOf(name, 'http://localhost:1/git/p1.git');
-  expect(wordsOf(commands.get('clone')!.value)).toEqual([
-    'git',
-    'clone',
-    'http://localhost:1/git/p1/scopes/plans.git',
-    `./${name}`,
-  ]);
-  expect(wordsOf(commands.get('login')!.value).at(-1)).toBe(name);
+  const quoted = `--upload-pack=touch x; git-upload-pack '"'"'$(id)'"'"''`;
+  const address = 'http://localhost:1/git/p1/scopes/plans.git';
+  expect(commands.get('clone')!.value).toBe(`git clone ${address} './${quoted}`);
+  expect(commands.get('login')!.value.endsWith(` --profile '${quoted}`)).toBe(true);
 });
 
 test.each([
