@@ -1,9 +1,6 @@
 import path from 'node:path';
 import { resolveDefaultDesktopShell } from '#local-api/programs/command-environment.ts';
-import {
-  quoteWindowsBatchArgument,
-  type Environment,
-} from '#local-api/programs/process-invocation.ts';
+import { quoteWindowsBatchArgument, type Environment } from '#local-api/programs/process-invocation.ts';
 import { quotePosixShellArgument } from '#shared/quote-posix-shell-argument.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 
