@@ -78,7 +78,7 @@ export function normalizeCloudProviderName(provider: string): string {
   return provider.trim().toLowerCase().replaceAll('-', '_');
 }
 
-export function resolveCloudAccessFamily(provider: string): CloudAccessKind {
+function resolveCloudAccessFamily(provider: string): CloudAccessKind {
   return FAMILIES[normalizeCloudProviderName(provider)] ?? 'custom';
 }
 
@@ -99,7 +99,7 @@ export function buildCloudAccessCatalog(records: CloudAccessRecords): readonly C
 }
 
 /** The whole project first, then its folders by their paths. */
-export function sortScopes(scopes: readonly CloudScope[]): readonly CloudScope[] {
+function sortScopes(scopes: readonly CloudScope[]): readonly CloudScope[] {
   const keyOf = ({ path }: CloudScope) => normalizeCloudAccessPath(path);
   return scopes.toSorted((one, other) => keyOf(one).localeCompare(keyOf(other)));
 }

@@ -2,20 +2,18 @@ import { Settings } from 'lucide-react';
 import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
+import { buildCloudAccessCatalog, type CloudAccessRow } from '../access/access-model.ts';
+import { useCloudAccess } from '../access/use-cloud-access.ts';
 import {
   getCloudProject,
   getCloudProjectDashboard,
   getCloudProjectIdentity,
   getCloudProjectTree,
-  listCloudConnectors,
-  listCloudMcpEndpoints,
-  listCloudScopes,
 } from '../answers/cloud-questions.ts';
 import { CloudTime } from '../answers/cloud-time.tsx';
 import { useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
-import { countActiveConnections } from './active-connections.ts';
 import { CloudOverviewFact, CloudRepositoryPathFact, CloudStorageMeter } from './cloud-overview-facts.tsx';
 import { CloudOverviewFileList } from './cloud-overview-file-list.tsx';
 import './cloud-overview.css';
@@ -35,9 +33,7 @@ export function CloudProjectOverview({
   const tree = useCloudAnswer(getCloudProjectTree(projectId));
   const changes = useCloudAnswer(readRecentChanges(projectId));
   const identity = useCloudAnswer(getCloudProjectIdentity(projectId));
-  const scopes = useCloudAnswer(listCloudScopes(projectId));
-  const connectors = useCloudAnswer(listCloudConnectors(projectId));
-  const endpoints = useCloudAnswer(listCloudMcpEndpoints(projectId));
+  const access = useCloudAccess(projectId);
   const usage = useMemo(
     () => computeCloudStorageUsage(dashboard.value, tree.value),
     [dashboard.value, tree.value],
@@ -45,15 +41,12 @@ export function CloudProjectOverview({
   const collator = getCollator({ numeric: true }); // made while the answers are on their way
   const updatedAt = Date.parse(project.value?.updated_at ?? '') || 0;
   const lastChange = Math.max(updatedAt, changes.value?.newest ?? 0);
-  const connections =
-    scopes.value &&
-    connectors.value &&
-    endpoints.value &&
-    countActiveConnections(scopes.value, connectors.value, endpoints.value);
+  const isActive = ({ accessPoint }: CloudAccessRow) => accessPoint.status.kind === 'ready';
+  const connections = access.value && buildCloudAccessCatalog(access.value).filter(isActive).length;
   return (
     <CloudPage
       title={project.value?.name || workspace.name}
-      answers={[project, dashboard, tree, changes, identity, scopes, connectors, endpoints]}
+      answers={[project, dashboard, tree, changes, identity, access]}
       actions={
         may('project.settings.manage') && (
           <IconButton
@@ -78,8 +71,8 @@ export function CloudProjectOverview({
           label={t('cloud.overview.activeConnections')}
           value={connections === null ? null : formatNumber(connections)}
           ariaLabel={t('cloud.overview.manageAccessPoints')}
-          isLoading={scopes.loading || connectors.loading || endpoints.loading}
-          failure={scopes.failure ?? connectors.failure ?? endpoints.failure}
+          isLoading={access.loading}
+          failure={access.failure}
           onClick={() => onShow('access')}
         />
         <CloudRepositoryPathFact address={identity.value} isLoading={identity.loading} />
