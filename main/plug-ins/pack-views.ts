@@ -100,7 +100,8 @@ export function startPackViews({ runtime, windows, projects, readPackageFile }: 
     try {
       const shown = await findDocument();
       const window = runtime.windowOf(owner);
-      if (find(owner, request) !== session || !window) return; // the page has gone on meanwhile
+      if (find(owner, request) !== session) return; // the page has gone on meanwhile
+      if (!window) throw new Error('Owner window unavailable for viewer pack session.');
       session.view = createPackView(setup, window, shown, {
         onPress: session.tellPress,
         onEnded: (failure) => session.end(failure ?? undefined),

@@ -127,6 +127,7 @@ export function startPlugIns(setup: PlugInsSetup): void {
           const root = await projects.authorizeWorkspaceRoot(event, rootPath);
           const document = await statWorkspaceFile(root, String(relativePath));
           const contribution = await findPack(pluginId, document);
+          if (event.frame.gone) throw new Error('The page that asked for the viewer is gone.');
           return { contribution, rootPath: root, relativePath: document.path };
         }),
       setBounds: ({ page }, request) => views.setBounds(page, request),
