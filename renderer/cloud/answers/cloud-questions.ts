@@ -1,3 +1,5 @@
+import { isLocalCloudAddress } from '#shared/cloud/cloud-address.ts';
+import { fieldsOf, usableText } from '#shared/fields.ts';
 import type { CloudQuestion } from './cloud-answers.ts';
 import {
   parseCloudConnectors,
@@ -9,7 +11,6 @@ import {
   parseCloudScopes,
   type CloudTarget,
 } from './cloud-records.ts';
-import { fieldsOf } from '#shared/fields.ts';
 
 /* What pages ask, by `useCloudAnswer`. */
 
@@ -29,12 +30,17 @@ export const listCloudConnectors = (projectId: string) =>
 export const listCloudMcpEndpoints = (projectId: string) =>
   read(`${pathOf(projectId)}/mcp-endpoints`, parseCloudMcpEndpoints);
 
-/** The address of its repository; empty where it has none. */
+/** The address of its repository; empty where it has none that one could use. */
 export const getCloudProjectIdentity = (projectId: string) =>
-  read(`${pathOf(projectId)}/identity`, (value) => {
-    const { url } = fieldsOf(value);
-    return typeof url === 'string' ? url.trim() : '';
-  });
+  read(`${pathOf(projectId)}/identity`, (value) => normalizeRepositoryAddress(fieldsOf(value)['url']));
+
+/** People paste it into a terminal: nothing in it may mean something there, or be a password. */
+export function normalizeRepositoryAddress(value: unknown): string {
+  const url = URL.parse(usableText(value) ?? '');
+  if (!url || url.username || url.password) return '';
+  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocalCloudAddress(url.href));
+  return isSafe && /^[\w:/.~%+-]+$/.test(url.href) ? url.href : '';
+}
 
 /**
  * What a folder holds; the empty path is that of the project.

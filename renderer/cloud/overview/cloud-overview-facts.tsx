@@ -13,7 +13,7 @@ interface CloudOverviewFactProps {
   readonly label: string;
   readonly value: ReactNode;
   /** Where it leads. */
-  readonly ariaLabel: string;
+  readonly tooltip: string;
   readonly isLoading: boolean;
   /** Why the value is not known. */
   readonly failure: CloudFailure | null | undefined;
@@ -21,14 +21,14 @@ interface CloudOverviewFactProps {
 }
 
 export function CloudOverviewFact(props: CloudOverviewFactProps): ReactNode {
-  const { label, value, ariaLabel, isLoading, failure, onClick } = props;
+  const { label, value, tooltip, isLoading, failure, onClick } = props;
   const { t } = useLocalization();
   return (
     <button
       type="button"
       className="cloud-overview-fact"
       aria-busy={isLoading}
-      title={value === null && failure ? explainCloudFailure(failure, t) : ariaLabel}
+      title={value === null && failure ? explainCloudFailure(failure, t) : tooltip}
       onClick={onClick}
     >
       <span>{label}</span>

@@ -62,7 +62,7 @@ export function CloudProjectOverview({
         <CloudOverviewFact
           label={t('cloud.overview.lastUpdated')}
           value={lastChange === 0 ? null : <CloudTime time={lastChange} />}
-          ariaLabel={t('cloud.overview.viewHistory')}
+          tooltip={t('cloud.overview.viewHistory')}
           isLoading={project.loading || changes.loading}
           failure={changes.failure}
           onClick={() => onShow('history')}
@@ -70,7 +70,7 @@ export function CloudProjectOverview({
         <CloudOverviewFact
           label={t('cloud.overview.activeConnections')}
           value={connections === null ? null : formatNumber(connections)}
-          ariaLabel={t('cloud.overview.manageAccessPoints')}
+          tooltip={t('cloud.overview.manageAccessPoints')}
           isLoading={access.loading}
           failure={access.failure}
           onClick={() => onShow('access')}
