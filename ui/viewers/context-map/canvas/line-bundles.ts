@@ -1,5 +1,5 @@
 import { normalizeNodePath } from '../graph/folder-relationship-graph.ts';
-import type { MapLine, MapLink, MapScene } from '../layout/map-scene.ts';
+import type { MapLine, RelationshipLine, MapScene } from '../layout/map-scene.ts';
 
 /** Lines of one look. They are drawn as one element: thousands of them would take longer than a frame. */
 export interface LineBundle {
@@ -7,12 +7,15 @@ export interface LineBundle {
   readonly strength: number;
   /** They go to the node that somebody drags, or to one in it. */
   readonly isMoving: boolean;
-  readonly links: readonly MapLink[];
+  readonly links: readonly RelationshipLine[];
   readonly path: string;
 }
 
-export function bundleLinks(links: readonly MapLink[], draggedPath: string | null): readonly LineBundle[] {
-  const bundles = new Map<string, LineBundle & { links: MapLink[] }>();
+export function bundleLinks(
+  links: readonly RelationshipLine[],
+  draggedPath: string | null,
+): readonly LineBundle[] {
+  const bundles = new Map<string, LineBundle & { links: RelationshipLine[] }>();
   for (const link of links) {
     const { strength, sourceId, targetId } = link;
     const isMoving = draggedPath !== null && [sourceId, targetId].some((end) => isAtOrIn(end, draggedPath));
@@ -29,14 +32,14 @@ export function bundleLinks(links: readonly MapLink[], draggedPath: string | nul
 
 interface LinkedNodes {
   readonly paths: ReadonlySet<string>;
-  readonly links: readonly MapLink[];
+  readonly links: readonly RelationshipLine[];
   readonly branches: string;
 }
 
 /** The lines of a node, and all nodes at their ends. */
 export function findLinked(
   path: string | null,
-  links: readonly MapLink[],
+  links: readonly RelationshipLine[],
   { hierarchy, routeBranch }: MapScene,
 ): LinkedNodes {
   const touches = ({ sourceId, targetId }: MapLine): boolean => sourceId === path || targetId === path;

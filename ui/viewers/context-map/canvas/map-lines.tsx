@@ -1,5 +1,5 @@
 import { memo, useId, type CSSProperties, type ReactNode, type Ref } from 'react';
-import type { MapLink, MapNode } from '../layout/map-scene.ts';
+import type { RelationshipLine, MapNode } from '../layout/map-scene.ts';
 import type { LineBundle } from './line-bundles.ts';
 
 interface MapLinesProps {
@@ -37,7 +37,7 @@ export const MapLines = memo(
 interface FocusedLinesProps {
   readonly className: string;
   readonly unit: number;
-  readonly links: readonly MapLink[];
+  readonly links: readonly RelationshipLine[];
   /** From its folder, and to its entries. */
   readonly branches: string;
 }

@@ -19,7 +19,7 @@ import type { NodeOffsets } from '../layout/scene-layout.ts';
 import type { ContextMapLayoutMode } from '../use-map-scene.ts';
 import { bundleLinks, findLinked, isAtOrIn } from './line-bundles.ts';
 import { FocusedLines, MapLines } from './map-lines.tsx';
-import { MapCard, MapGroup } from './map-nodes.tsx';
+import { RelationshipNode, RelationshipGroup } from './relationship-nodes.tsx';
 import { useShownNodes } from './use-shown-nodes.ts';
 import { useMapView } from './use-map-view.ts';
 import { useMovingNodes } from './use-moving-nodes.ts';
@@ -166,7 +166,7 @@ export function RelationshipCanvas({
     const { button, isPrimary, pointerId, clientX, clientY, currentTarget } = event;
     const target = event.target as Element;
     if (!target.closest('button')) currentTarget.focus({ preventScroll: true }); // for undo
-    if (pan.current || drag.isDragging() || (arranging && drag.start(event))) return;
+    if (pan.current || drag.isDragging() || (arranging && drag.startNodeDrag(event))) return;
     if (button !== 0 || !isPrimary || target.closest(NODES)) return;
     try {
       currentTarget.setPointerCapture(pointerId);
@@ -181,7 +181,7 @@ export function RelationshipCanvas({
 
   function movePointer(event: PointerEvent): void {
     const { pointerId, clientX, clientY } = event;
-    drag.move(event);
+    drag.moveNodeDrag(event);
     if (pan.current?.pointerId === pointerId) {
       const { origin, start } = pan.current;
       move(({ scale }) => ({ x: origin.x + clientX - start.x, y: origin.y + clientY - start.y, scale }));
@@ -193,14 +193,14 @@ export function RelationshipCanvas({
   }
 
   function release(event: PointerEvent<HTMLDivElement>): void {
-    drag.finish(event);
+    drag.finishNodeDrag(event);
     if (pan.current?.pointerId !== event.pointerId) return;
     pan.current = null;
     delete event.currentTarget.dataset['panning'];
   }
 
   function click(event: MouseEvent): void {
-    drag.swallowClick(event);
+    drag.consumeDraggedNodeClick(event);
     const node = (event.target as Element).closest<HTMLElement>(NODES);
     pressedPath.current = node?.dataset['nodePath'] ?? null;
   }
@@ -251,12 +251,12 @@ export function RelationshipCanvas({
           const shared = { place, unit, fileIconTheme, onToggleFolder, isDragged: path === draggedPath };
           if (place.frame) {
             const isEmpty = !childrenByFolderPath.get(normalizeNodePath(path))?.length;
-            return <MapGroup key={path} {...shared} isEmpty={isEmpty} />;
+            return <RelationshipGroup key={path} {...shared} isEmpty={isEmpty} />;
           }
           const mark = path === pointedPath ? 'focused' : pointed.paths.has(path) ? 'related' : null;
           const isHidden = !seen.has(place) && mark === null && !shared.isDragged;
           const hasName = detail === 'all' || place.node.type === 'folder' || mark !== null;
-          return <MapCard key={path} {...shared} {...{ className, mark, hasName, isHidden }} />;
+          return <RelationshipNode key={path} {...shared} {...{ className, mark, hasName, isHidden }} />;
         })}
       </div>
     </div>

@@ -22,6 +22,11 @@ const stay: Displacement = () => null;
 /** Draws nodes with their lines elsewhere than at their places, frame by frame and without a render. */
 export function useMovingNodes({ world, links, scene, unit, bundles }: MovingNodesOptions) {
   const frame = useRef(0);
+  const dragged = useRef<{
+    readonly path: string;
+    readonly scene: MapScene;
+    readonly moved: ReadonlySet<string>;
+  }>(null);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   const draw = useStableEventCallback((displace: Displacement, moving: readonly LineBundle[]): void => {
@@ -47,8 +52,13 @@ export function useMovingNodes({ world, links, scene, unit, bundles }: MovingNod
     /** The node, and all in it. */
     drag(path: string, distance: ScenePoint): void {
       cancelAnimationFrame(frame.current);
+      if (dragged.current?.path !== path || dragged.current.scene !== scene) {
+        const inside = scene.nodes.filter(({ node }) => isAtOrIn(node.path, path));
+        dragged.current = { path, scene, moved: new Set(inside.map(({ node }) => node.path)) };
+      }
+      const { moved } = dragged.current;
       draw(
-        (each) => (isAtOrIn(each, path) ? distance : null),
+        (each) => (moved.has(each) ? distance : null),
         bundles.filter(({ isMoving }) => isMoving),
       );
     },

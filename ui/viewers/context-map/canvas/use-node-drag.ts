@@ -46,7 +46,14 @@ export function useNodeDrag(options: NodeDragOptions) {
 
   return useMemo(() => {
     /** Whether it takes the press. */
-    function start({ button, isPrimary, pointerId, clientX, clientY, target }: PointerEvent): boolean {
+    function startNodeDrag({
+      button,
+      isPrimary,
+      pointerId,
+      clientX,
+      clientY,
+      target,
+    }: PointerEvent): boolean {
       const { findNode, offsets } = getOptions();
       const handle = (target as Element).closest<HTMLElement>(HANDLES);
       const path = handle?.closest<HTMLElement>('[data-node-path]')?.dataset['nodePath'];
@@ -72,7 +79,7 @@ export function useNodeDrag(options: NodeDragOptions) {
       return true;
     }
 
-    function move(event: PointerEvent): void {
+    function moveNodeDrag(event: PointerEvent): void {
       const drag = session.current;
       if (drag?.pointerId !== event.pointerId) return;
       const { getScale, onDraggingChange, onMove } = getOptions();
@@ -91,7 +98,7 @@ export function useNodeDrag(options: NodeDragOptions) {
       );
     }
 
-    function finish(event: PointerEvent): void {
+    function finishNodeDrag(event: PointerEvent): void {
       const drag = session.current;
       if (drag?.pointerId !== event.pointerId) return;
       session.current = null;
@@ -105,13 +112,19 @@ export function useNodeDrag(options: NodeDragOptions) {
       onDraggingChange(null);
     }
 
-    function swallowClick(event: MouseEvent): void {
+    function consumeDraggedNodeClick(event: MouseEvent): void {
       if (!hasDropped.current) return;
       hasDropped.current = false;
       event.stopPropagation();
       event.preventDefault();
     }
 
-    return { start, move, finish, swallowClick, isDragging: () => session.current !== null };
+    return {
+      startNodeDrag,
+      moveNodeDrag,
+      finishNodeDrag,
+      consumeDraggedNodeClick,
+      isDragging: () => session.current !== null,
+    };
   }, [getOptions]);
 }

@@ -53,7 +53,7 @@ export function createFreeScene(input: FolderRelationshipSceneLayoutInput): MapS
     routeBranch: () => '',
     branches: '',
     routeLink: (source, target) => {
-      const ends = { source: getGlyph(source), target: getGlyph(target) };
+      const ends = { source: toRelationshipRouteRect(source), target: toRelationshipRouteRect(target) };
       return routeStraightRelationships([{ id: '', sourceId: '', targetId: '', ...ends }])[0]!.path;
     },
     center: null,
@@ -66,7 +66,7 @@ const isOpen = (
   { expandedFolderPaths }: Pick<FolderRelationshipSceneLayoutInput, 'expandedFolderPaths'>,
 ): boolean => type === 'folder' && expandedFolderPaths.has(path);
 
-const getGlyph = ({ x, y }: ScenePoint) => ({
+const toRelationshipRouteRect = ({ x, y }: ScenePoint) => ({
   left: x - GLYPH_SIZE / 2,
   top: y - GLYPH_SIZE / 2,
   width: GLYPH_SIZE,

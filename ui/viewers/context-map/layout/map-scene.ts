@@ -53,7 +53,7 @@ export interface SceneBounds {
   readonly height: number;
 }
 
-export interface MapLink extends MapLine {
+export interface RelationshipLine extends MapLine {
   readonly path: string;
   readonly isTwoWay: boolean;
   /** From 1 to 3; more links make a stronger line. */
@@ -61,7 +61,10 @@ export interface MapLink extends MapLine {
 }
 
 /** None for an edge of which one end can't be seen. */
-export function drawLinks(scene: MapScene, edges: readonly FolderRelationshipEdge[]): readonly MapLink[] {
+export function drawLinks(
+  scene: MapScene,
+  edges: readonly FolderRelationshipEdge[],
+): readonly RelationshipLine[] {
   return edges.flatMap(({ sourceId, targetId, count, bidirectional }) => {
     const source = scene.places.get(sourceId);
     const target = scene.places.get(targetId);

@@ -7,7 +7,7 @@ import type { FileIconThemeId } from '../../../kit/file-icons/file-icon-model.ts
 import { FileGlyphIcon } from '../../../kit/file-icons/file-icons.tsx';
 import type { MapNode } from '../layout/map-scene.ts';
 
-interface MapNodeProps {
+interface SharedNodeProps {
   readonly place: MapNode;
   readonly unit: number;
   readonly fileIconTheme: FileIconThemeId;
@@ -17,7 +17,7 @@ interface MapNodeProps {
   readonly isDragged: boolean;
 }
 
-interface MapCardProps extends MapNodeProps {
+interface RelationshipNodeProps extends SharedNodeProps {
   readonly className: string;
   /** The node under the pointer, or one that is linked with it. */
   readonly mark: 'focused' | 'related' | null;
@@ -28,7 +28,7 @@ interface MapCardProps extends MapNodeProps {
 }
 
 /** A document, or a folder that shows no entries here. */
-export const MapCard = memo(
+export const RelationshipNode = memo(
   ({
     className,
     place: { node, depth, isOpen, x, y },
@@ -39,7 +39,7 @@ export const MapCard = memo(
     isDragged,
     fileIconTheme,
     onToggleFolder,
-  }: MapCardProps): ReactNode => {
+  }: RelationshipNodeProps): ReactNode => {
     const { t } = useLocalization();
     const isFolder = node.type === 'folder';
     const isRoot = depth === 0;
@@ -91,12 +91,12 @@ export const MapCard = memo(
   },
 );
 
-interface MapGroupProps extends MapNodeProps {
+interface RelationshipGroupProps extends SharedNodeProps {
   readonly isEmpty: boolean;
 }
 
 /** An open folder that lies around its entries. */
-export const MapGroup = memo(
+export const RelationshipGroup = memo(
   ({
     place: { node, frame },
     unit,
@@ -104,7 +104,7 @@ export const MapGroup = memo(
     isDragged,
     fileIconTheme,
     onToggleFolder,
-  }: MapGroupProps): ReactNode => {
+  }: RelationshipGroupProps): ReactNode => {
     const { t } = useLocalization();
     const collapse = t('workspace.relationships.collapseFolder', { name: bidiIsolate(node.name) });
     const { x, y, width, height } = frame!;
