@@ -30,6 +30,8 @@ interface FolderGraphLoaderOptions extends FolderListing {
 
 /** An agent may write one note after the other. */
 const LEAST_MS_BETWEEN_LOADS = 2000;
+/** Of the time: the page and the disk have other things to do as well. */
+const LARGEST_SHARE = 0.25;
 
 export function createFolderGraphLoader(options: FolderGraphLoaderOptions): FolderGraphLoader {
   const store = createStateStore<FolderGraphState>({ graph: null, failure: null }, () => {
@@ -38,7 +40,7 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
   });
   let running: AbortController | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let lastStart = 0;
+  let nextStart = 0;
   let isStale = false;
   let isHeld = false;
   let waiting: FolderRelationshipGraph | null = null;
@@ -49,7 +51,7 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
     const { signal } = loading;
     running = loading;
     isStale = false;
-    lastStart = performance.now();
+    const start = performance.now();
     const onEntries = (entries: FolderRelationshipGraph): void => {
       if (store.getState().graph === null) void show(entries, signal);
     };
@@ -60,6 +62,8 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
     }
     if (running !== loading) return;
     running = null;
+    const took = performance.now() - start;
+    nextStart = start + Math.max(LEAST_MS_BETWEEN_LOADS, took / LARGEST_SHARE);
     schedule();
   }
 
@@ -75,7 +79,7 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
   function schedule(): void {
     if (!isStale || running || isHeld) return;
     clearTimeout(timer);
-    timer = setTimeout(() => void load(), lastStart + LEAST_MS_BETWEEN_LOADS - performance.now());
+    timer = setTimeout(() => void load(), nextStart - performance.now());
   }
 
   function stop(): void {
