@@ -49,6 +49,9 @@ process.on('uncaughtException', ({ message }) => {
   process.exit(1);
 });
 if (process.platform !== 'linux') throw new Error('So far there are releases for Linux only.');
+if ((process.config.variables as { node_shared?: boolean }).node_shared) {
+  throw new Error('This Node needs libraries of this system. Pack with one from https://nodejs.org.');
+}
 if (!options.uncommitted && askGit('status', '--porcelain') !== '') {
   throw new Error('Some changes are not committed. To pack them anyway, add: -- --uncommitted');
 }
