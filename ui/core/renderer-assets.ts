@@ -48,6 +48,11 @@ export const RENDERER_ASSET_PATHS = {
     },
   },
   media: {
+    /** Of the cloud's dialog: signing in, and publishing a project. */
+    demos: {
+      authenticationFlow: 'assets/media/demos/authentication-flow.gif',
+      cloudConnectionFlow: 'assets/media/demos/cloud-connection-flow.gif',
+    },
     diagrams: {
       agentFilesystemArchitectureComparison:
         'assets/media/diagrams/agent-filesystem-architecture-comparison.svg',
