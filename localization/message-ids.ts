@@ -1,5 +1,6 @@
 import type native from '../locales/native/en.json';
 import type agent from '../locales/renderer/en/agent.json';
+import type automation from '../locales/renderer/en/automation.json';
 import type cloud from '../locales/renderer/en/cloud.json';
 import type common from '../locales/renderer/en/common.json';
 import type onboarding from '../locales/renderer/en/onboarding.json';
@@ -16,6 +17,7 @@ import type updates from '../locales/renderer/en/updates.json';
 /** One entry for each file in locales/renderer/en. */
 interface PageCatalogs {
   agent: typeof agent;
+  automation: typeof automation;
   cloud: typeof cloud;
   common: typeof common;
   onboarding: typeof onboarding;

@@ -6,13 +6,21 @@ import { SettingsSwitchRow } from '../settings/settings-parts.tsx';
 
 export function CloudWorkspaceRow(): ReactNode {
   const { t } = useLocalization();
-  const { enableCloudWorkspace } = usePreference(experimentalSettings);
+  const { enableCloudWorkspace, enableCloudAutomation } = usePreference(experimentalSettings);
   return (
-    <SettingsSwitchRow
-      label={t('settings.experimental.cloudWorkspace.title')}
-      detail={t('settings.experimental.cloudWorkspace.detail')}
-      checked={enableCloudWorkspace}
-      onChange={(checked) => experimentalSettings.set({ enableCloudWorkspace: checked })}
-    />
+    <>
+      <SettingsSwitchRow
+        label={t('settings.experimental.cloudWorkspace.title')}
+        detail={t('settings.experimental.cloudWorkspace.detail')}
+        checked={enableCloudWorkspace}
+        onChange={(checked) => experimentalSettings.set({ enableCloudWorkspace: checked })}
+      />
+      <SettingsSwitchRow
+        label={t('settings.experimental.cloudAutomation.title')}
+        detail={t('settings.experimental.cloudAutomation.detail')}
+        checked={enableCloudAutomation}
+        onChange={(checked) => experimentalSettings.set({ enableCloudAutomation: checked })}
+      />
+    </>
   );
 }

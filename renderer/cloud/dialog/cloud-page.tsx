@@ -17,11 +17,14 @@ interface CloudPageProps {
   readonly actions?: ReactNode;
   /** All that the page asks: its button asks them again, and a band says when they are out of date. */
   readonly answers: readonly AskedAnswer<unknown>[];
+  /** Stays in view below the page: a text on what happens, and the buttons of a long form. */
+  readonly footer?: ReactNode;
   readonly children: ReactNode;
 }
 
 /** A page of the dialog. What has arrived stays, whatever fails later. */
-export function CloudPage({ title, detail, onBack, actions, answers, children }: CloudPageProps): ReactNode {
+export function CloudPage(page: CloudPageProps): ReactNode {
+  const { title, detail, onBack, actions, answers, footer, children } = page;
   const { t } = useLocalization();
   const isLoading = answers.some((answer) => answer.loading);
   const refresh = () => answers.forEach((answer) => answer.refresh());
@@ -45,16 +48,19 @@ export function CloudPage({ title, detail, onBack, actions, answers, children }:
             {detail !== undefined && <p>{detail}</p>}
           </div>
           {actions}
-          <IconButton
-            className="cloud-page-refresh"
-            label={t('cloud.common.refresh')}
-            icon={<RefreshCw size={15} strokeWidth={1.75} aria-hidden />}
-            aria-busy={isLoading}
-            onClick={refresh}
-          />
+          {answers.length > 0 && (
+            <IconButton
+              className="cloud-page-refresh"
+              label={t('cloud.common.refresh')}
+              icon={<RefreshCw size={15} strokeWidth={1.75} aria-hidden />}
+              aria-busy={isLoading}
+              onClick={refresh}
+            />
+          )}
         </header>
         {children}
       </div>
+      {footer && <footer className="cloud-page-footer">{footer}</footer>}
     </section>
   );
 }

@@ -8,9 +8,11 @@ import {
   Settings,
   SquareTerminal,
   Users,
+  Zap,
   type LucideIcon,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
+import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import {
   CloudAccessPage,
   CloudCliPage,
@@ -42,6 +44,10 @@ export type CloudRoute = {
   | { readonly needs: 'account'; readonly Page: ComponentType<CloudPageProps> }
 );
 
+const CloudAutomationPage = lazyComponent(
+  async () => (await import('../automations/cloud-automation-page.tsx')).CloudAutomationPage,
+);
+
 /** In the order of the navigation. */
 const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'contents', icon: LayoutList, group: 'project', needs: 'project', Page: CloudProjectOverview },
@@ -52,6 +58,14 @@ const CLOUD_ROUTES: readonly CloudRoute[] = [
   { id: 'git-sync', icon: GitFork, parent: 'contents', needs: 'project', Page: CloudGitPage },
   { id: 'mcp', icon: Server, group: 'connections', needs: 'project', Page: CloudMcpPage },
   { id: 'cli', icon: SquareTerminal, group: 'connections', needs: 'project', Page: CloudCliPage },
+  {
+    id: 'automation',
+    icon: Zap,
+    group: 'automation',
+    experiment: 'enableCloudAutomation',
+    needs: 'project',
+    Page: CloudAutomationPage,
+  },
   { id: 'cloud-team', icon: Users, group: 'organization', needs: 'account', Page: CloudTeamPage },
 ];
 

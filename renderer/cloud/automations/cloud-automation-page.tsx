@@ -1,0 +1,101 @@
+import { Plus } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { useCloudAnswer } from '../answers/cloud.ts';
+import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
+import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
+import { AutomationConnectionDetail } from './automation-connection-detail.tsx';
+import { AutomationCreation } from './automation-creation.tsx';
+import { listCloudAutomationProviderSpecs, type AutomationProvider } from './automation-questions.ts';
+import { listCloudAutomations } from './automation-rows.ts';
+import { AutomationTable } from './automation-table.tsx';
+import { AutomationCatalog } from './automation-template-card.tsx';
+import './cloud-automation-page.css';
+
+type Shown =
+  | { readonly kind: 'all' | 'catalog' }
+  | { readonly kind: 'new'; readonly provider: AutomationProvider }
+  | { readonly kind: 'one'; readonly id: string };
+
+const ALL: Shown = { kind: 'all' };
+
+/** What copies data of other services into the project, and how to add more. */
+export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): ReactNode {
+  const { t } = useLocalization();
+  const rows = useCloudAnswer(listCloudAutomations(projectId));
+  const providers = useCloudAnswer(listCloudAutomationProviderSpecs());
+  const [shown, setShown] = useState<Shown>(ALL);
+  const showAll = () => setShown(ALL);
+  const canChange = may('access_surface.manage');
+  const choose = (provider: AutomationProvider) => setShown({ kind: 'new', provider });
+
+  if (shown.kind === 'one') {
+    const row = rows.value?.find(({ id }) => id === shown.id);
+    if (row) {
+      const detail = { projectId, row, rows, providers, canChange, onBack: showAll };
+      return <AutomationConnectionDetail key={row.id} {...detail} />;
+    }
+    if (rows.value) showAll(); // somebody has deleted it
+  }
+  if (shown.kind === 'new' && canChange) {
+    return (
+      <AutomationCreation
+        projectId={projectId}
+        provider={shown.provider}
+        onBack={() => setShown({ kind: 'catalog' })}
+        onCreated={(id) => setShown({ kind: 'one', id })}
+      />
+    );
+  }
+  if (shown.kind === 'catalog' && canChange && rows.value?.length !== 0) {
+    return (
+      <CloudPage
+        title={t('automation.create.title')}
+        detail={t('automation.page.detail')}
+        answers={[providers]}
+        onBack={showAll}
+      >
+        <AutomationCatalog providers={providers} onChoose={choose} />
+      </CloudPage>
+    );
+  }
+  return (
+    <CloudPage
+      title={t('cloud.route.automation.label')}
+      detail={t('automation.page.detail')}
+      answers={[rows, providers]}
+      actions={
+        canChange &&
+        Boolean(rows.value?.length) && (
+          <Button
+            leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
+            onClick={() => setShown({ kind: 'catalog' })}
+          >
+            {t('automation.create.title')}
+          </Button>
+        )
+      }
+    >
+      <CloudAnswered
+        answer={rows}
+        label={t('cloud.loading.automation')}
+        empty={
+          canChange ? (
+            <AutomationCatalog providers={providers} onChoose={choose} />
+          ) : (
+            <p className="automation-note">{t('automation.page.none')}</p>
+          )
+        }
+      >
+        {(all) => (
+          <AutomationTable
+            rows={all}
+            providers={providers.value}
+            onOpenRow={(id) => setShown({ kind: 'one', id })}
+          />
+        )}
+      </CloudAnswered>
+    </CloudPage>
+  );
+}
