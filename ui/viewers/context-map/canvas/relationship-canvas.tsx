@@ -63,6 +63,8 @@ const MAX_ANIMATED_LINKS = 250;
 const FOCUS_MARGIN = 24;
 /** From the pointer to a node that is only a dot. */
 const DOT_REACH = 10;
+/** With half of its usual place, a note still has room for a short name. */
+const LEAST_UNIT_FOR_NAMES = 0.5;
 const CORNER: ScenePoint = { x: 0, y: 0 };
 const NO_OFFSETS: NodeOffsets = new Map();
 
@@ -90,7 +92,7 @@ export function RelationshipCanvas({
     minScale,
   });
 
-  const { unit = 1, detail = 'all' } = sight ?? {};
+  const { unit = 1 } = sight ?? {};
   const links = useMemo(() => drawLinks(scene, edges), [scene, edges]);
   const bundles = useMemo(() => bundleLinks(links, draggedPath), [links, draggedPath]);
   const pointed = useMemo(() => findLinked(pointedPath, links, scene), [pointedPath, links, scene]);
@@ -255,7 +257,7 @@ export function RelationshipCanvas({
           }
           const mark = path === pointedPath ? 'focused' : pointed.paths.has(path) ? 'related' : null;
           const isHidden = !seen.has(place) && mark === null && !shared.isDragged;
-          const hasName = detail === 'all' || place.node.type === 'folder' || mark !== null;
+          const hasName = unit >= LEAST_UNIT_FOR_NAMES || place.node.type === 'folder' || mark !== null;
           return <RelationshipNode key={path} {...shared} {...{ className, mark, hasName, isHidden }} />;
         })}
       </div>

@@ -165,7 +165,8 @@ async function listMapFolders(
       entries: shown.toSorted(
         (one, other) =>
           Number(other.type === 'folder') - Number(one.type === 'folder') ||
-          byName.compare(one.name, other.name),
+          byName.compare(one.name, other.name) ||
+          Number(one.name > other.name) - 0.5,
       ),
     };
   });
