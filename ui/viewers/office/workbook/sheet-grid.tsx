@@ -396,7 +396,8 @@ const SheetRow = memo(
 
 /** Of a letter, when a line has the height 1. */
 const LETTER_WIDTH = 0.6;
-const DIGIT_WIDTH = 0.53;
+const DIGIT_WIDTH = 0.56;
+const SIGN_WIDTH = 0.28;
 /** Numbers in still smaller letters can't be read. */
 const LEAST_SHARE = 0.7;
 const ORDINARY_FONT_SIZE = 14.7;
@@ -423,7 +424,8 @@ function fitText(
 
   // A number of which some digits are missing would be another one.
   if (kind === 'number' || kind === 'date') {
-    const share = room / (value.length * DIGIT_WIDTH * size);
+    const signs = value.match(/[-.,:/\s]/g)?.length ?? 0;
+    const share = room / (((value.length - signs) * DIGIT_WIDTH + signs * SIGN_WIDTH) * size);
     if (share < LEAST_SHARE) return { text: '#'.repeat(Math.floor(room / (LETTER_WIDTH * size))) };
     return { text: value, style: { fontSize: size * Math.min(1, share) } };
   }
