@@ -11,6 +11,7 @@ import { fetchOfficeArrayBuffer } from './fetch-file.ts';
 import script from './office-text.worker.ts?worker&url';
 import type { OfficeAnswer, OfficeQuestion, PresentationParts } from './office-text.worker.ts';
 import { isCompoundFile } from './packages/compound-file.ts';
+import { findZipDirectory } from './packages/zip-preflight.ts';
 import type { OpenDocumentText, PresentationText } from './read-slide-texts.ts';
 import { parseSpreadsheetInWorker } from './workbook/parse-in-worker.ts';
 import type { SpreadsheetPreviewResult } from './workbook/workbook-model.ts';
@@ -46,17 +47,23 @@ export interface OfficeUnsupportedResult {
 }
 
 const KINDS: Readonly<Record<string, OfficeKind>> = {
-  docx: 'word',
+  ...fill('docx doc rtf', 'word'),
   ...fill('xlsx xls xlsm xlsb ods ots', 'spreadsheet'),
-  ...fill('pptx ppsx', 'presentation'),
+  ...fill('pptx ppsx ppt pps', 'presentation'),
   ...fill('odt odp ott otp', 'opendocument'),
+};
+/** What is said of files that nobody here can read as they are. */
+const OLD_FORMATS: Readonly<Record<string, OfficeUnsupportedResult['code']>> = {
+  doc: 'legacyWord',
+  rtf: 'richTextConverter',
+  ppt: 'legacyPresentation',
+  pps: 'legacyPresentation',
 };
 const MAIN_PARTS: readonly (readonly [part: string, kind: OfficeKind])[] = [
   ['word/document.xml', 'word'],
   ['xl/workbook.xml', 'spreadsheet'],
   ['ppt/presentation.xml', 'presentation'],
 ];
-const CONTENTS_BYTES = 256 * 1024;
 const MIB = 1024 ** 2;
 /** What the workers take. */
 const MAX_BYTES = 26 * MIB;
@@ -83,35 +90,36 @@ interface OfficePreviewRequest {
 /** Fetches an office file and has it checked before anything else reads it. What the user can act on is a result. */
 export async function loadOfficePreview(request: OfficePreviewRequest): Promise<OfficePreviewResult> {
   const { extension, name, locale, signal } = request;
-  if (extension === 'ppt' || extension === 'pps') return unsupported('legacyPresentation');
-  const isOldText = extension === 'doc' || extension === 'rtf';
-  const noConverter = unsupported(extension === 'doc' ? 'legacyWord' : 'richTextConverter');
-  if (isOldText && !request.convert) return noConverter;
-  const usual = isOldText ? 'word' : KINDS[extension];
+  const usual = KINDS[extension];
   if (!usual) return unsupported('format');
+  const old = OLD_FORMATS[extension];
 
-  let bytes: ArrayBuffer;
+  let bytes: ArrayBuffer | null;
   try {
-    bytes = isOldText ? await convertToWord(request) : await fetchFile(request);
+    bytes = old ? await fetchRenamedPackage(request) : await fetchFile(request);
+    if (!bytes && usual === 'word' && request.convert) bytes = await convertToWord(request);
   } catch (error) {
     if (signal.aborted) throw error;
-    if (codeOf(error) === 'CONVERSION_UNSUPPORTED') return noConverter;
-    if (isOldText) return unsupported('conversionFailed', error);
+    if (old && codeOf(error) === 'CONVERSION_UNSUPPORTED') return unsupported(old);
+    if (old) return unsupported('conversionFailed', error);
     if (codeOf(error) === 'OFFICE_FILE_TOO_LARGE') return unsupported('resourceRejected', error);
     throw error;
   }
-  const kind = findPackageKind(bytes) ?? usual;
+  if (!bytes) return unsupported(old!);
+  const kind = findKind(bytes) ?? usual;
   if (kind === 'spreadsheet') {
     try {
       return { kind, workbook: await parseSpreadsheetInWorker(bytes, locale, signal) };
     } catch (error) {
       if (signal.aborted) throw error;
-      if (codeOf(error) === 'WORKBOOK_PASSWORD') return unsupported('password');
-      return codeOf(error) === 'NO_WORKBOOK' ? unsupported('format') : unsupported('unsafePackage', error);
+      const [hasPassword, isOther] = ['WORKBOOK_PASSWORD', 'NO_WORKBOOK'].map(
+        (code) => codeOf(error) === code,
+      );
+      if ((hasPassword || isOther) && usual !== 'spreadsheet') return unsupported('protected');
+      if (hasPassword) return unsupported('password');
+      return isOther ? unsupported('format') : unsupported('unsafePackage', error);
     }
   }
-  // Documents with a password, and those from before 2007 under a new name.
-  if (isCompoundFile(new Uint8Array(bytes))) return unsupported('protected');
   try {
     const wanted = { word: null, presentation: 'slides', opendocument: 'opendocument' } as const;
     const checked = await checkOfficePackage(bytes, kind, wanted[kind], signal);
@@ -164,6 +172,13 @@ function fetchFile({ fileUrl, maxSourceBytes, signal }: OfficePreviewRequest): P
   return fetchOfficeArrayBuffer(fileUrl!, Math.min(maxSourceBytes, MAX_BYTES), signal);
 }
 
+/** Many a document with an old ending is a new one under another name. Null for those that are as old as they say. */
+async function fetchRenamedPackage(request: OfficePreviewRequest): Promise<ArrayBuffer | null> {
+  const bytes = await fetchFile(request).catch(() => null);
+  request.signal.throwIfAborted();
+  return bytes && isPackage(bytes) ? bytes : null;
+}
+
 /** By a program of the system, which ends with the view. */
 async function convertToWord({ path, convert, signal }: OfficePreviewRequest): Promise<ArrayBuffer> {
   const owner = getEditorTaskSignalOwner(signal) ?? { scope: 'renderer', instance: path, generation: 0 };
@@ -192,12 +207,25 @@ function unsupported(code: OfficeUnsupportedResult['code'], error?: unknown): Of
   return { kind: 'unsupported', code, ...(error !== undefined && { failure: failureOf(error) }) };
 }
 
-/** The list of contents at the end of a package tells what it is, whatever its name says. */
-function findPackageKind(bytes: ArrayBuffer): OfficeKind | null {
+/** What is in a file tells what it is, whatever its name says. */
+function findKind(bytes: ArrayBuffer): OfficeKind | null {
   const all = new Uint8Array(bytes);
-  if (all[0] !== 0x50 || all[1] !== 0x4b) return null;
-  const contents = new TextDecoder('latin1').decode(all.subarray(-CONTENTS_BYTES));
+  if (isCompoundFile(all)) return 'spreadsheet'; // of the old formats the only one that can be read
+  if (!isPackage(bytes)) return null;
+  const start = readLatin(all.subarray(30, 99));
+  if (start.startsWith('mimetypeapplication/vnd.oasis.opendocument.')) {
+    return start.includes('.spreadsheet') ? 'spreadsheet' : 'opendocument';
+  }
+  const contents = readLatin(findZipDirectory(all));
   return MAIN_PARTS.find(([part]) => contents.includes(part))?.[1] ?? null;
+}
+
+function isPackage(bytes: ArrayBuffer): boolean {
+  return readLatin(new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))) === 'PK';
+}
+
+function readLatin(bytes: Uint8Array): string {
+  return new TextDecoder('latin1').decode(bytes);
 }
 
 function fill(extensions: string, kind: OfficeKind): Record<string, OfficeKind> {

@@ -157,6 +157,18 @@ function findDirectory(view: DataView): { start: number; end: number; entryCount
   return { start, end, entryCount: entryCount! };
 }
 
+/** The unchecked names of what is in an archive, with more around them. None of those in other archives that lie in it. */
+export function findZipDirectory(archive: Uint8Array): Uint8Array {
+  try {
+    const { start, end } = findDirectory(
+      new DataView(archive.buffer, archive.byteOffset, archive.byteLength),
+    );
+    return archive.subarray(start, end);
+  } catch {
+    return new Uint8Array(); // whoever opens it says why
+  }
+}
+
 /** It is the last thing in the archive but for a comment, which may hold anything. */
 function findEndRecord(view: DataView): number {
   const last = view.byteLength - END_RECORD.length;

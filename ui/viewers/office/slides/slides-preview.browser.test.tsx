@@ -1,7 +1,9 @@
+import JSZip from 'jszip';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { makePictureShape, makePresentation, makeTextShape } from '../../../fixtures/presentation.ts';
 import { render } from '../../../fixtures/render.tsx';
+import { packWorkbook } from '../../../fixtures/workbook.ts';
 import { loadOfficePreview, type CheckedPresentation } from '../load-preview.ts';
 import '../office-viewer.css';
 import { PptxPresentationPreview } from './slides-preview.tsx';
@@ -116,4 +118,11 @@ test('slides that cannot be drawn are shown as text', async () => {
   await vi.waitFor(() => expect(find('.office-slide-text')).not.toBeNull());
   expect(find('.office-slide-text').innerText).toContain('Only words');
   expect(find('[role="note"]').innerText).toContain('The slides have no size.');
+});
+
+test('a presentation is known by its own parts, not by those of a workbook that lies in it', async () => {
+  const archive = await JSZip.loadAsync(await makePresentation([text('Sales')]));
+  archive.file('ppt/embeddings/sheet.xlsx', await packWorkbook({ sheets: { Sales: '' } }));
+  const { showsSlide } = await show(await archive.generateAsync({ type: 'arraybuffer' }));
+  await showsSlide('Sales');
 });

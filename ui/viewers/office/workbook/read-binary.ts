@@ -63,7 +63,10 @@ function parse(bytes: Uint8Array): { readonly book: WorkBook; readonly views: re
     if (!isCompoundFile(bytes)) return { book: library.read(bytes, { ...READING }), views: [] };
     const streams = openCompoundFile(bytes);
     if (streams.has('EncryptedPackage')) throw passwordNeeded();
-    const content = (streams.get('Workbook') ?? streams.get('Book'))?.();
+    // A text may have workbooks in it.
+    const content = streams.has('WordDocument')
+      ? undefined
+      : (streams.get('Workbook') ?? streams.get('Book'))?.();
     if (!content) throw codedError('NO_WORKBOOK', 'This file holds no workbook.');
     return { book: parseStream(content, { ...READING, type: 'buffer' }), views: readBinaryViews(content) };
   } catch (error) {
