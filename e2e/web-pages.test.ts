@@ -12,6 +12,7 @@ const PAGE = `<!doctype html>\r
 </p>\r
 <div>One line</div>\r
 <img src="boat.svg" alt=boat>\r
+<img src="https://pictures.invalid/slow.png">\r
 `;
 
 test('a page is edited as it looks, beside a program that writes, and nothing else of its source changes', async () => {
@@ -26,11 +27,17 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   const read = () => readFileSync(file, 'utf8');
   const application = await startApplication({ arguments: [project] });
   const window = await application.window();
+  await window.route('**/slow.png', () => {}); // nobody waits for a picture that never comes
   await window.getByRole('treeitem', { name: 'page' }).click();
   const ready = window.locator('.html-edited-page[data-ready="true"]');
   const page = ready.frameLocator('iframe');
   await expect
-    .poll(() => page.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .poll(() =>
+      page
+        .locator('img')
+        .first()
+        .evaluate((image: HTMLImageElement) => image.naturalWidth),
+    )
     .toBe(90);
 
   await page.getByText('by hand').click();
@@ -40,9 +47,12 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   const typed = PAGE.replace('by hand.', 'by hand. Come &amp; see.');
   await vi.waitUntil(() => read() === typed);
 
-  writeFileSync(file, typed.replace('One', 'Another'));
-  await window.keyboard.type(' Soon.', { delay: 50 });
-  const joined = typed.replace('One', 'Another').replace('see.', 'see. Soon.');
+  const written = typed.replace('One', 'Another').replace('We build', 'They build');
+  writeFileSync(file, written);
+  await window.keyboard.type(' So', { delay: 50 });
+  await expect.poll(() => input.inputValue()).toBe('They build boats — by hand. Come & see. So');
+  await window.keyboard.type('on.');
+  const joined = written.replace('see.', 'see. Soon.');
   await vi.waitUntil(() => read() === joined);
   await input.press('Escape');
   await page.getByText('Another line').waitFor();

@@ -29,6 +29,8 @@ test.each<[string, readonly HtmlEditOperation[], string]>([
   ['<p>\n  Salt &amp; sea\n</p>', [text('Salt & seas')], '<p>\n  Salt &amp; seas\n</p>'],
   ['<p></p>', [text('one'), text('one\ntwo'), size('2em')], '<p style="font-size: 2em">one<br>two</p>'],
   ['<pre>a</pre>', [text('a\nb')], '<pre>a\nb</pre>'],
+  ['<pre>\na\n b</pre>', [text('ab\n b')], '<pre>\nab\n b</pre>'],
+  ['<pre>a\nb</pre>', [text('\nb'), text('\nbc')], '<pre>\n\nbc</pre>'], // the first line break is not seen
   ["<p style='color:red'>", [color('blue')], "<p style='color:blue'>"],
   ["<p style='color:red'>", [size('18px')], "<p style='color:red; font-size: 18px'>"],
   [

@@ -23,7 +23,9 @@ export interface HtmlTargetView extends CurrentTarget {
   readonly attrs: ReadonlyMap<string, string>;
   /** From the first letter of its name to the end of its value; null for an attribute that is not there. */
   readonly location: (name: string) => Range | null;
-  /** Between its tags, where that can be edited; else empty. */
+  /** Behind the opening tag; in `<pre>` also behind a line break there, which nobody sees. */
+  readonly textStart: number;
+  /** From there to its closing tag, where that can be edited; else empty. */
   readonly rawText: string;
   /** As its reader sees it. */
   readonly text: string;
@@ -45,9 +47,12 @@ export function readHtmlTarget(
   if (!element || !tree.isElementNode(element)) throw new Error('unsupported');
   const places = element.sourceCodeLocation?.attrs ?? {};
   const moved = start + tag.length - 'span'.length;
-  const rawText = textEditable && textEnd !== null ? state.doc.sliceString(openEnd, textEnd) : '';
+  const between = textEditable && textEnd !== null ? state.doc.sliceString(openEnd, textEnd) : '';
+  const unseen = tag === 'pre' && between.startsWith('\n') ? 1 : 0;
+  const rawText = between.slice(unseen);
   return {
     ...current,
+    textStart: openEnd + unseen,
     attrs: new Map(element.attrs.map(({ name, value }) => [name, value])),
     location(name) {
       const place = places[name];
@@ -81,12 +86,19 @@ export function compileHtmlEdit(
 }
 
 function compileText(view: HtmlTargetView, value: string): DocumentTextEdit | null {
-  const { openEnd, rawText, textEditable, keepsSpace } = view;
+  const { tag, openEnd, textStart, rawText, textEditable, keepsSpace } = view;
   if (!textEditable) throw new Error('unsupported');
   const edit = editSeenText(rawText, value.replace(/\r\n?/g, '\n'), keepsSpace);
   if (!edit) return null;
   const { from, to, insert } = edit;
-  return { from: openEnd + from, to: openEnd + to, expectedText: rawText.slice(from, to), insert };
+  const isFirstLineEmpty = from === 0 && (insert || rawText.slice(to)).startsWith('\n');
+  const unseen = tag === 'pre' && textStart === openEnd && isFirstLineEmpty ? '\n' : '';
+  return {
+    from: textStart + from,
+    to: textStart + to,
+    expectedText: rawText.slice(from, to),
+    insert: unseen + insert,
+  };
 }
 
 function compileAttribute(

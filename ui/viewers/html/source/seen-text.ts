@@ -19,7 +19,12 @@ export interface SourceEdit {
 const PIECE = /<br\s*\/?>|&[^;\s<&]+;|[ \t\n\r\f]+|[^<]/giu;
 const PIECE_WITH_SPACES = /<br\s*\/?>|&[^;\s<&]+;|[^<]/giu;
 
-/** Null when the source holds more than text and line breaks: then nobody can write it anew without a loss. */
+/** Whether the source holds text and line breaks alone, so that it can be written anew without a loss. */
+export function isPlainText(source: string): boolean {
+  return !/<(?!br\s*\/?>)/i.test(source);
+}
+
+/** Null when the source holds more than text and line breaks. */
 export function readPieces(source: string, keepsSpace: boolean): readonly Piece[] | null {
   const pieces: Piece[] = [];
   let end = 0;

@@ -1,6 +1,6 @@
 import type { ChangeDesc, EditorState } from '@codemirror/state';
 import { defaultTreeAdapter as tree, html, parse, type DefaultTreeAdapterTypes as Tree } from 'parse5';
-import { readPieces } from './seen-text.ts';
+import { isPlainText } from './seen-text.ts';
 
 /**
  * Carries the id of a target in the page that is edited.
@@ -144,7 +144,7 @@ function describeTarget({ element, isInPicture, isInPre }: Candidate, text: stri
     openEnd,
     textEnd,
     // Only a source without any other tag: one that the parser ignored would be lost with an edit.
-    textEditable: isShort && readPieces(text.slice(openEnd, textEnd), keepsSpace) !== null,
+    textEditable: isShort && isPlainText(text.slice(openEnd, textEnd)),
     keepsSpace,
     image:
       tag === 'img' && !isInPicture && !['srcset', 'sizes'].some((name) => attribute(element, name) !== null),

@@ -8,11 +8,11 @@ import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import { HtmlBlockActionRail } from './block-action-rail.tsx';
 import type { HtmlBox, HtmlPoint, HtmlSelectionMessage } from './bridge-messages.ts';
 import { HtmlFloatingToolbar } from './floating-toolbar.tsx';
-import { HtmlTextInput } from './text-input.tsx';
+import { HtmlTextInput, type TextInputPort } from './text-input.tsx';
 import { useHtmlEditPresence } from './use-edit-presence.ts';
 import { useFrameBridge, type HtmlFrameNews } from './use-frame-bridge.ts';
 import { useImageImport } from './use-image-import.ts';
-import type { HtmlVisualSession } from './visual-session.ts';
+import type { HtmlTextChange, HtmlVisualSession } from './visual-session.ts';
 import './html-visual.css';
 
 interface EditedPageProps {
@@ -25,9 +25,15 @@ interface EditedPageProps {
   /** Where the page before was scrolled to. */
   readonly getScroll: () => HtmlPoint;
   readonly onScroll: (place: HtmlPoint) => void;
-  readonly onTyping: (id: string | null) => void;
+  readonly onTyping: (text: TypedElement | null) => void;
   readonly onReady: () => void;
   readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
+}
+
+export interface TypedElement {
+  readonly id: string;
+  /** Puts what others have written into the text that is being typed. */
+  readonly join: (change: HtmlTextChange) => void;
 }
 
 interface TypedText {
@@ -44,7 +50,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const pane = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
   const handle = useRef<HtmlBox | null>(null);
-  const prepareInput = useRef<(() => void) | null>(null);
+  const input = useRef<TextInputPort | null>(null);
   /** Set while the page is asked whether it understands a style. */
   const styling = useRef<Promise<void> | null>(null);
   const busy = useRef({ isComposing: false, hasNativeControl: false });
@@ -59,9 +65,10 @@ export function EditedPage(props: EditedPageProps): ReactNode {
 
   const silence = useStableEventCallback(() => setError(t('editor.html.bridgeFailed')));
   const receive = useStableEventCallback((message: HtmlFrameNews) => onMessage(message));
-  const { send, connect, understandsStyle } = useFrameBridge(
+  const { send, onFrameLoad, understandsStyle } = useFrameBridge(
+    frame,
     session.id,
-    new Set(session.index.targets.keys()),
+    session.index.targets,
     receive,
     silence,
   );
@@ -85,7 +92,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
 
   function finishInput(): boolean {
     try {
-      prepareInput.current?.();
+      input.current?.write();
       return true;
     } catch (failure) {
       setError((failure as Error).message);
@@ -188,7 +195,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
 
   const prepare = useStableEventCallback(async () => {
     if (busy.current.isComposing) throw new Error(t('editor.html.finishComposition'));
-    prepareInput.current?.();
+    input.current?.write();
     await images.running.current;
     await styling.current;
   });
@@ -198,7 +205,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   }, [registerPrepare, prepare]);
   const typedId = typing?.id ?? null;
   useEffect(() => {
-    onTyping(typedId);
+    onTyping(typedId === null ? null : { id: typedId, join: (foreign) => input.current?.join(foreign) });
     send({ type: 'typing', id: typedId });
   }, [onTyping, send, typedId]);
   useEffect(() => () => onTyping(null), [onTyping]);
@@ -214,9 +221,6 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     setActiveId(null);
   }
 
-  const registerInput = useStableEventCallback(
-    (input: (() => void) | null) => void (prepareInput.current = input),
-  );
   const onComposition = useStableEventCallback(
     (isComposing: boolean) => void (busy.current.isComposing = isComposing),
   );
@@ -260,7 +264,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
         sandbox="allow-scripts"
         referrerPolicy="no-referrer"
         {...source}
-        onLoad={({ currentTarget }) => connect(currentTarget)}
+        onLoad={onFrameLoad}
       />
       {error !== null && (
         <p className="html-visual-status" role="alert">
@@ -284,7 +288,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
               caretAt={typing.caretAt}
               apply={(value, gesture) => apply(selection.id, { kind: 'text', value }, gesture)}
               finish={() => setTyping(null)}
-              registerPrepare={registerInput}
+              port={input}
               onComposition={onComposition}
             />
           )}

@@ -91,9 +91,12 @@ function isKept(element: Tree.Element): boolean {
 
 function cleanAttributes(element: Tree.Element, cleaning: Cleaning): Tree.Element['attrs'] {
   const { tagName } = element;
+  const id = cleaning.nodes.get(element);
+  const tabIndex = id !== undefined ? '0' : FIELDS.has(tagName) ? '-1' : null;
   const kept = element.attrs.filter(({ name, prefix, value }) => {
     const full = prefix ? `${prefix}:${name}` : name;
     if (/^(?:on|data-marrovek-)/.test(full) || ATTRIBUTES_REMOVED.has(full)) return false;
+    if (full === 'tabindex' && tabIndex !== null) return false;
     if (full === 'href' && tagName !== 'link') {
       return element.namespaceURI === html.NS.SVG && OWN_PART.test(value); // nothing leads away
     }
@@ -102,15 +105,9 @@ function cleanAttributes(element: Tree.Element, cleaning: Cleaning): Tree.Elemen
       isLoadable(value, cleaning) || (tagName === 'img' && full === 'src' && PICTURE_IN_TEXT.test(value))
     );
   });
-  if (FIELDS.has(tagName)) kept.push({ name: 'tabindex', value: '-1' });
-  const id = cleaning.nodes.get(element);
-  if (id !== undefined) {
-    kept.push({ name: HTML_TARGET_ATTRIBUTE, value: id });
-    kept.push({ name: 'tabindex', value: '0' });
-  }
-  return kept.filter(
-    ({ name }, index) => name !== 'tabindex' || index === kept.findLastIndex((one) => one.name === name),
-  );
+  if (id !== undefined) kept.push({ name: HTML_TARGET_ATTRIBUTE, value: id });
+  if (tabIndex !== null) kept.push({ name: 'tabindex', value: tabIndex });
+  return kept;
 }
 
 /** From a safe site, or from beside the page. */

@@ -174,3 +174,5 @@ addEventListener('message', function connect({ data, ports: [port] }) {
   port.start();
   send('ready', { ids: [...targets.keys()] });
 });
+// Pictures may still be on their way.
+parent.postMessage({ type: 'marrovek-html-here', session: SESSION }, '*');

@@ -7,9 +7,9 @@ import type { PageSource } from '../preview/use-page-source.ts';
 import { HTML_VISUAL_MAX_CHARS } from '../source/source-index.ts';
 import { useViewerServices } from '../../viewer-services.tsx';
 import type { HtmlPoint } from './bridge-messages.ts';
-import { EditedPage } from './edited-page.tsx';
+import { EditedPage, type TypedElement } from './edited-page.tsx';
 import { buildHtmlEditingProjection } from './editing-projection.ts';
-import { HtmlVisualSession } from './visual-session.ts';
+import { HtmlVisualSession, type HtmlTextChange } from './visual-session.ts';
 
 interface HtmlVisualSurfaceProps {
   readonly model: TextViewDocumentModel;
@@ -37,18 +37,19 @@ export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactN
   const [turn, rebuild] = useReducer((count: number) => count + 1, 0);
   const [pages, setPages] = useState<readonly ShownPage[]>([]);
   const scroll = useRef<HtmlPoint>({ x: 0, y: 0 });
-  /** Whose text is being typed, and whether the page around it is out of date meanwhile. */
-  const typed = useRef<{ readonly id: string; isOutdated: boolean } | null>(null);
+  /** The text that is being typed, and whether the page around it is out of date meanwhile. */
+  const typed = useRef<{ readonly text: TypedElement; isOutdated: boolean } | null>(null);
 
-  const onForeignChange = useStableEventCallback((touched: (id: string) => boolean) => {
-    if (typed.current && !touched(typed.current.id)) typed.current.isOutdated = true;
-    else rebuild();
+  const onForeignChange = useStableEventCallback((findTextChange: (id: string) => HtmlTextChange | null) => {
+    const change = typed.current && findTextChange(typed.current.text.id);
+    if (!typed.current || !change) return rebuild();
+    typed.current.isOutdated = true;
+    typed.current.text.join(change);
   });
-  const onTyping = useStableEventCallback((id: string | null) => {
-    const before = typed.current;
-    if (id === (before?.id ?? null)) return;
-    typed.current = id === null ? null : { id, isOutdated: before?.isOutdated ?? false };
-    if (id === null && before?.isOutdated) rebuild();
+  const onTyping = useStableEventCallback((text: TypedElement | null) => {
+    const isOutdated = typed.current?.isOutdated ?? false;
+    typed.current = text && { text, isOutdated };
+    if (text === null && isOutdated) rebuild();
   });
   const onUnavailable = useStableEventCallback(props.onUnavailable);
   const getScroll = useStableEventCallback(() => scroll.current);

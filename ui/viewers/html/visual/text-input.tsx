@@ -1,10 +1,28 @@
-import { useEffect, useLayoutEffect, useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { ChangeSet } from '@codemirror/state';
+import {
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+} from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { findTextChanges } from '#shared/files/text-changes.ts';
 import { CONTROL } from './use-edit-presence.ts';
+import type { HtmlTextChange } from './visual-session.ts';
 
 /** After a pause, undo takes back what follows apart from what was before. */
 const PAUSE_MS = 1_000;
+
+export interface TextInputPort {
+  /** Before the document leaves. Throws what its user has to do first. */
+  readonly write: () => void;
+  readonly join: (change: HtmlTextChange) => void;
+}
 
 interface HtmlTextInputProps {
   readonly text: string;
@@ -14,19 +32,20 @@ interface HtmlTextInputProps {
   /** False when the text was refused. */
   readonly apply: (text: string, gesture: string) => boolean;
   readonly finish: () => void;
-  /** Gets what has to be called before the document leaves, and null when there is nothing to do any more. */
-  readonly registerPrepare: (prepare: (() => void) | null) => void;
+  readonly port: Ref<TextInputPort>;
   readonly onComposition: (isComposing: boolean) => void;
 }
 
 /** Lies exactly over the element whose text it edits. */
 export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
-  const { style, caretAt, apply, finish, registerPrepare, onComposition } = props;
+  const { style, caretAt, apply, finish, port, onComposition } = props;
   const { t } = useLocalization();
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useState(props.text);
   const written = useRef(props.text);
   const isComposing = useRef(false);
+  /** A text that is being composed can't be changed by others. */
+  const waiting = useRef<HtmlTextChange | null>(null);
   const gesture = useRef({ id: '', at: Number.NEGATIVE_INFINITY });
 
   const write = useStableEventCallback((value: string): boolean => {
@@ -38,7 +57,24 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     written.current = value;
     return true;
   });
-  const prepare = useStableEventCallback(() => {
+  const join = useStableEventCallback(({ before, after }: HtmlTextChange) => {
+    const input = field.current;
+    if (!input || before === after) return;
+    if (isComposing.current) {
+      waiting.current = { before: waiting.current?.before ?? before, after };
+      return;
+    }
+    const own = ChangeSet.of([...findTextChanges(before, input.value)], before.length);
+    const foreign = ChangeSet.of([...findTextChanges(before, after)], before.length).map(own);
+    let moved = 0;
+    foreign.iterChanges((from, to, _, __, inserted) => {
+      input.setRangeText(inserted.toString(), from + moved, to + moved, 'preserve'); // the caret stays
+      moved += inserted.length - (to - from);
+    });
+    written.current = after;
+    setText(input.value);
+  });
+  const finishWriting = useStableEventCallback(() => {
     if (isComposing.current) field.current?.blur();
     if (isComposing.current) throw new Error(t('editor.html.finishComposition'));
     if (field.current && !write(field.current.value)) throw new Error(t('editor.html.editFailed'));
@@ -53,13 +89,8 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     if (place?.offsetNode === input) input.setSelectionRange(place.offset, place.offset);
     else input.select();
   }, [pressed]);
-  useEffect(() => {
-    registerPrepare(prepare);
-    return () => {
-      registerPrepare(null);
-      onComposition(false);
-    };
-  }, [registerPrepare, onComposition, prepare]);
+  useImperativeHandle(port, () => ({ write: finishWriting, join }), [finishWriting, join]);
+  useEffect(() => () => onComposition(false), [onComposition]);
 
   const compose = (isGoingOn: boolean): void => {
     isComposing.current = isGoingOn;
@@ -78,9 +109,11 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
         if (!isComposing.current) write(value);
       }}
       onCompositionStart={() => compose(true)}
-      onCompositionEnd={({ currentTarget: { value } }) => {
+      onCompositionEnd={({ currentTarget }) => {
         compose(false);
-        write(value);
+        if (waiting.current) join(waiting.current);
+        waiting.current = null;
+        write(currentTarget.value);
       }}
       onBlur={({ currentTarget: { value }, relatedTarget }) => {
         if (isComposing.current) return;

@@ -1,4 +1,5 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, type RefObject } from 'react';
+import { fieldsOf } from '#shared/fields.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { decodeHtmlBridgeMessage, type HtmlFrameMessage, type HtmlHostMessage } from './bridge-messages.ts';
 
@@ -10,8 +11,8 @@ export type HtmlFrameNews = Exclude<HtmlFrameMessage, { readonly type: 'style-ch
 
 interface FrameBridge {
   readonly send: (message: HtmlHostMessage) => void;
-  /** For every load of the frame. */
-  readonly connect: (frame: HTMLIFrameElement) => void;
+  /** By then the page has been heard of, or something is wrong. */
+  readonly onFrameLoad: () => void;
   /** Only the engine that draws the page knows whether it understands a value. Null when another was asked about since. */
   readonly understandsStyle: (id: string, property: string, value: string) => Promise<boolean | null>;
 }
@@ -23,8 +24,9 @@ interface StyleQuestion {
 
 /** Talks with the script in the page that is edited, once that has said which elements it has. */
 export function useFrameBridge(
+  frame: RefObject<HTMLIFrameElement | null>,
   sessionId: string,
-  targetIds: ReadonlySet<string>,
+  targets: ReadonlyMap<string, unknown>,
   onMessage: (message: HtmlFrameNews) => void,
   onSilence: () => void,
 ): FrameBridge {
@@ -38,8 +40,7 @@ export function useFrameBridge(
     if (!message) return;
     if (message.type === 'ready') {
       const ids = new Set(message.ids);
-      const fits =
-        ids.size === message.ids.length && ids.size === targetIds.size && ids.isSubsetOf(targetIds);
+      const fits = ids.size === message.ids.length && ids.size === targets.size && ids.isSubsetOf(targets);
       if (isKnown.current || !fits) return;
       isKnown.current = true;
       clearTimeout(timer.current);
@@ -62,25 +63,32 @@ export function useFrameBridge(
     send({ type: 'check-style', request, id, property, value });
     return promise;
   });
-  const connect = useStableEventCallback((frame: HTMLIFrameElement) => {
+  const onFrameLoad = useStableEventCallback(() => {
+    clearTimeout(timer.current);
+    if (!isKnown.current) timer.current = window.setTimeout(onSilence, ANSWER_MS);
+  });
+  const connect = useStableEventCallback(({ source, data }: MessageEvent) => {
+    const page = frame.current?.contentWindow;
+    if (!page || source !== page) return;
+    const { type, session } = fieldsOf(data);
+    if (type !== 'marrovek-html-here' || session !== sessionId) return;
     port.current?.close();
     const { port1, port2 } = new MessageChannel();
     port.current = port1;
     isKnown.current = false;
-    clearTimeout(timer.current);
-    timer.current = window.setTimeout(onSilence, ANSWER_MS);
-    port1.addEventListener('message', ({ data }) => receive(port1, data));
+    port1.addEventListener('message', (message) => receive(port1, message.data));
     port1.start();
     // A page in a sandbox has no origin that could be named.
-    frame.contentWindow?.postMessage({ type: 'marrovek-html-connect', session: sessionId }, '*', [port2]);
+    page.postMessage({ type: 'marrovek-html-connect', session: sessionId }, '*', [port2]);
   });
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    addEventListener('message', connect);
+    return () => {
+      removeEventListener('message', connect);
       clearTimeout(timer.current);
       port.current?.close();
       port.current = null;
-    },
-    [],
-  );
-  return { send, connect, understandsStyle };
+    };
+  }, [connect]);
+  return { send, onFrameLoad, understandsStyle };
 }

@@ -12,7 +12,16 @@ import {
   type HtmlSourceIndex,
   type HtmlTarget,
 } from '../source/source-index.ts';
+import { isPlainText } from '../source/seen-text.ts';
 import type { HtmlPreviewPatch } from './bridge-messages.ts';
+
+/** What others have made of the text of an element, as its reader sees it. */
+export interface HtmlTextChange {
+  readonly before: string;
+  readonly after: string;
+}
+/** Null when the element can't be told from others any more. */
+type FindTextChange = (id: string) => HtmlTextChange | null;
 
 /** One parse of a page, and what was edited on it since. */
 export class HtmlVisualSession {
@@ -20,7 +29,7 @@ export class HtmlVisualSession {
   readonly model: TextViewDocumentModel;
   readonly index: HtmlSourceIndex;
   readonly #unsubscribe: () => void;
-  readonly #onForeignChange: (touched: (id: string) => boolean) => void;
+  readonly #onForeignChange: (findTextChange: FindTextChange) => void;
   /** Leads from the places of the index to those of the text as it is now. */
   #changes: ChangeSet | null = null;
   #isApplying = false;
@@ -30,7 +39,7 @@ export class HtmlVisualSession {
   constructor(
     model: TextViewDocumentModel,
     path: string,
-    onForeignChange: (touched: (id: string) => boolean) => void,
+    onForeignChange: (findTextChange: FindTextChange) => void,
   ) {
     this.model = model;
     this.index = parseHtmlSource(model.editorState.doc.toString(), path);
@@ -42,17 +51,23 @@ export class HtmlVisualSession {
     return this.#isActive && !this.model.retired && this.index.editable;
   }
 
-  #follow({ changes, docChanged }: Transaction): void {
+  #follow({ changes, docChanged, startState, state }: Transaction): void {
     if (!docChanged) return;
-    const before = this.#changes;
-    this.#changes = before?.compose(changes) ?? changes;
+    const earlier = this.#changes;
+    const all = earlier?.compose(changes) ?? changes;
+    this.#changes = all;
     if (this.#isApplying) return;
     this.#onForeignChange((id) => {
       const target = this.index.targets.get(id);
-      if (!target) return true;
-      const from = before?.mapPos(target.start, -1) ?? target.start;
-      const last = target.textEnd ?? target.openEnd;
-      return changes.touchesRange(from, before?.mapPos(last, 1) ?? last) !== false;
+      if (!target?.textEditable) return null;
+      const before = readHtmlTarget(target, earlier, startState);
+      const after = readHtmlTarget(target, all, state);
+      const { tag, textEnd, opening, rawText } = after;
+      const isThere =
+        new RegExp(`^<${tag}[^<]*>$`, 'i').test(opening) &&
+        state.sliceDoc(textEnd!, textEnd! + 2 + tag.length).toLowerCase() === `</${tag}` &&
+        isPlainText(rawText);
+      return isThere ? { before: before.text, after: after.text } : null;
     });
   }
 
