@@ -12,6 +12,10 @@ async function readText(content: string) {
 test.each([
   ['<a><p>One <s>and</s>\n two</p><p/><p>One and two</p><p>3 &amp; 4</p></a>', ['One and two', '3 & 4']],
   ['<a:b><a:t>One</a:t><a:t><![CDATA[<two>]]></a:t></a:b>', ['One', '<two>']],
+  [
+    '<a><tracked-changes><p>Gone</p></tracked-changes><p>Text<note>1<p>A note</p></note> goes on</p></a>',
+    ['A note', 'Text1 goes on'],
+  ],
 ])('of %s the paragraphs are read, else its runs', async (content, lines) => {
   expect(await readText(content)).toEqual({ lines, truncatedLines: false });
 });
