@@ -42,6 +42,27 @@ export function createSpreadsheetPresentationCssStyle({
   } as CSSProperties;
 }
 
+/** In pixels, where a workbook names no other. The style sheet has the same, and these families. */
+export const DEFAULT_FONT_SIZE = 14.7;
+const DEFAULT_FONT_FAMILY = "Calibri, 'Segoe UI', Arial, sans-serif";
+
+/** How wide a text is in the letters of its cell, in pixels. */
+export type TextMeasure = (text: string, cell: CSSProperties) => number;
+
+export function createTextMeasure({
+  defaultFontFamily,
+  defaultFontSize,
+}: SpreadsheetPreviewResult): TextMeasure {
+  const pen = new OffscreenCanvas(1, 1).getContext('2d')!;
+  const usualFamily =
+    defaultFontFamily === null ? DEFAULT_FONT_FAMILY : spreadsheetFontFamilyCss(defaultFontFamily);
+  const usualSize = defaultFontSize ?? DEFAULT_FONT_SIZE;
+  return (text, { fontStyle = '', fontWeight = '', fontSize = usualSize, fontFamily = usualFamily }) => {
+    pen.font = `${fontStyle} ${fontWeight} ${fontSize}px ${fontFamily}`;
+    return pen.measureText(text).width;
+  };
+}
+
 function spreadsheetFontFamilyCss(family: string): string {
   return `"${family}", "Aptos", "Calibri", "Segoe UI", Arial, sans-serif`;
 }

@@ -14,7 +14,12 @@ import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { createTabularOffsets } from '../../table-kit/tabular-window.ts';
-import { createSpreadsheetCellCssStyle } from './cell-css.ts';
+import {
+  createSpreadsheetCellCssStyle,
+  createTextMeasure,
+  DEFAULT_FONT_SIZE,
+  type TextMeasure,
+} from './cell-css.ts';
 import { spreadsheetColumnLabel } from './cell-reference.ts';
 import {
   findMerge,
@@ -62,6 +67,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
     [isThere, chosen, sheet],
   );
   const styles = useMemo(() => workbook.styles.map(createSpreadsheetCellCssStyle), [workbook.styles]);
+  const measureText = useMemo(() => createTextMeasure(workbook), [workbook]);
   const { startRow, endRow, topSpacerHeight, bottomSpacerHeight } = useRowWindow(scroller, sheet, rowOffsets);
   const frozenRows = useMemo(() => getSpreadsheetRenderRows(sheet, 0, sheet.frozenRows), [sheet]);
   const windowRows = useMemo(
@@ -143,6 +149,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
       number={formatNumber(rows[row.rowPosition]!.rowIndex + 1)}
       top={row.rowPosition < sheet.frozenRows ? rowOffsets[row.rowPosition]! : null}
       columnOffsets={columnOffsets}
+      measureText={measureText}
       selection={row.isMerged || row.rowPosition === selection?.rowPosition ? selection : null}
     />
   );
@@ -333,12 +340,22 @@ interface SheetRowProps {
   /** Where it stays while the others move; null for the others. */
   readonly top: number | null;
   readonly columnOffsets: readonly number[];
+  readonly measureText: TextMeasure;
   /** Null where it is surely in another row. */
   readonly selection: SpreadsheetCellPosition | null;
 }
 
 const SheetRow = memo(
-  function SheetRow({ row, sheet, styles, number, top, columnOffsets, selection }: SheetRowProps) {
+  function SheetRow({
+    row,
+    sheet,
+    styles,
+    number,
+    top,
+    columnOffsets,
+    measureText,
+    selection,
+  }: SheetRowProps) {
     const { rowPosition, cells } = row;
     return (
       <tr
@@ -358,7 +375,7 @@ const SheetRow = memo(
         </th>
         {cells.map((cell, index) => {
           const { rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan } = cell;
-          const fitted = fitText(cells, index, sheet, styles[styleId]!, columnOffsets);
+          const fitted = fitText(cells, index, sheet, styles[styleId]!, columnOffsets, measureText);
           const frozen = freezeColumn(columnPosition, sheet, columnOffsets);
           const isSelected = ownRow === selection?.rowPosition && columnPosition === selection.columnPosition;
           return (
@@ -396,11 +413,10 @@ const SheetRow = memo(
 
 /** Of a letter, when a line has the height 1. */
 const LETTER_WIDTH = 0.6;
-const DIGIT_WIDTH = 0.56;
-const SIGN_WIDTH = 0.28;
 /** Numbers in still smaller letters can't be read. */
-const LEAST_SHARE = 0.7;
-const ORDINARY_FONT_SIZE = 14.7;
+const LEAST_SHARE = 0.65;
+/** Some systems round the widths of small letters. */
+const SCALING_SLACK = 0.97;
 
 /**
  * What stands in a cell whose text may not fit. Null where it surely fits, as nearly all do: cells without a box of their
@@ -410,11 +426,13 @@ function fitText(
   cells: readonly SpreadsheetRenderCell[],
   index: number,
   { rows, rightToLeft }: SpreadsheetSheet,
-  { fontSize, whiteSpace, textAlign }: CSSProperties,
+  style: CSSProperties,
   columnOffsets: readonly number[],
+  measureText: TextMeasure,
 ): { readonly text: string; readonly style?: CSSProperties } | null {
   const { rowPosition, columnPosition, colSpan, rowSpan, kind, value } = cells[index]!;
-  const size = Number(fontSize ?? ORDINARY_FONT_SIZE);
+  const { fontSize, whiteSpace, textAlign } = style;
+  const size = Number(fontSize ?? DEFAULT_FONT_SIZE);
   const getEnd = (cell: SpreadsheetRenderCell) => columnOffsets[cell.columnPosition + cell.colSpan]!;
   const end = getEnd(cells[index]!);
   const room = end - columnOffsets[columnPosition]! - 2 * CELL_PADDING;
@@ -424,8 +442,8 @@ function fitText(
 
   // A number of which some digits are missing would be another one.
   if (kind === 'number' || kind === 'date') {
-    const signs = value.match(/[-.,:/\s]/g)?.length ?? 0;
-    const share = room / (((value.length - signs) * DIGIT_WIDTH + signs * SIGN_WIDTH) * size);
+    const share = (room / measureText(value, style)) * SCALING_SLACK;
+    if (share >= 1 && !isHigh) return null;
     if (share < LEAST_SHARE) return { text: '#'.repeat(Math.floor(room / (LETTER_WIDTH * size))) };
     return { text: value, style: { fontSize: size * Math.min(1, share) } };
   }
