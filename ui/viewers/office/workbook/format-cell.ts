@@ -45,10 +45,27 @@ export function createCellFormatter(locale: string, countsFrom1904: boolean): Ce
     );
   }
 
+  /** For a number as somebody else's program wrote it: only its value tells which sign stood before the decimals. */
+  function adoptSeparators(text: string, value: number): string {
+    const [digits = ''] = /\d(?:[\d\s.,'’]*\d)?/.exec(text) ?? [];
+    const point = ['.', ','].find((sign) => {
+      const [whole = '', decimals = '', ...more] = digits.split(sign);
+      const written = Number(`${whole.replace(/\D/g, '')}.${decimals}`);
+      const isShare = text.includes('%');
+      const rounding = 0.51 * 10 ** -decimals.length;
+      return more.length === 0 && Math.abs(written - Math.abs(value) * (isShare ? 100 : 1)) <= rounding;
+    });
+    if (point === undefined) return text;
+    return text.replace(
+      digits,
+      digits.replace(/\D/g, (sign) => (sign === point ? decimal : group)),
+    );
+  }
+
   return {
     getCellDisplayValue({ value, text, format, formula, isError }) {
       if (value === null) return formula === null ? '' : `=${formula}`;
-      if (text !== undefined) return text;
+      if (text !== undefined) return typeof value === 'number' ? adoptSeparators(text, value) : text;
       if (typeof value === 'number') return formatNumber(value, format);
       if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
       const { code } = findFormat(format);

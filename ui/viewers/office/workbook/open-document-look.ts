@@ -13,6 +13,8 @@ export interface OpenDocumentStyles {
   readonly getCellStyle: (name: string | undefined) => number;
   /** Without the prefixes of their names. */
   readonly getProperties: (family: string, name: string | undefined) => Properties;
+  /** Whether such cells show dates in the short form of whoever reads them. */
+  readonly hasShortDates: (name: string | undefined) => boolean;
   /** In pixels. */
   readonly getLength: (family: string, name: string | undefined, property: string) => number | null;
 }
@@ -36,9 +38,10 @@ const DEFAULT_STYLE = 'Default';
 
 export async function readOpenDocumentStyles(opened: OfficePackage): Promise<OpenDocumentStyles> {
   const raw = new Map<string, RawStyle>();
+  const shortDates = new Set<string | undefined>();
   for (const part of ['styles.xml', 'content.xml']) {
     // oxlint-disable-next-line no-await-in-loop -- those of the content come last
-    await readStyles(opened, part, raw);
+    await readStyles(opened, part, raw, shortDates);
   }
 
   function getProperties(family: string, name: string | undefined, depth = 0): Properties {
@@ -54,6 +57,7 @@ export async function readOpenDocumentStyles(opened: OfficePackage): Promise<Ope
   return {
     styles,
     getProperties,
+    hasShortDates: (name) => shortDates.has(getProperties('table-cell', name)['data-style-name']),
     getLength: (family, name, property) => readLength(getProperties(family, name)[property]),
     getCellStyle(name) {
       const found = known.get(name) ?? styles.push(createCellStyle(getProperties('table-cell', name))) - 1;
@@ -63,14 +67,26 @@ export async function readOpenDocumentStyles(opened: OfficePackage): Promise<Ope
   };
 }
 
-async function readStyles(opened: OfficePackage, part: string, styles: Map<string, RawStyle>): Promise<void> {
+async function readStyles(
+  opened: OfficePackage,
+  part: string,
+  styles: Map<string, RawStyle>,
+  shortDates: Set<string | undefined>,
+): Promise<void> {
   let style: RawStyle | null = null;
+  let dates: string | undefined;
   await parseXml(opened.readPieces(part), {
     open(name, attributes, parents) {
       if (name === 'body') throw ENOUGH;
+      if (name === 'date-style') {
+        dates = attributes['style:name'];
+        if (attributes['number:automatic-order'] === 'true') shortDates.add(dates);
+      }
+      if (name === 'hours' || attributes['number:textual'] === 'true') shortDates.delete(dates);
       if (name === 'style') {
         const { 'style:family': family, 'style:name': label, 'style:parent-style-name': parent } = attributes;
-        style = { parent, properties: {} };
+        const { 'style:data-style-name': format } = attributes;
+        style = { parent, properties: format === undefined ? {} : { 'data-style-name': format } };
         if (styles.size < MAX_STYLES) styles.set(`${family}:${label}`, style);
       }
       if (!style || parents.at(-1) !== 'style' || !name.endsWith('-properties')) return;

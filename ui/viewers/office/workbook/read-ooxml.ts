@@ -14,6 +14,7 @@ import {
   addListed,
   createRangeFinder,
   DEFAULT_VIEW,
+  toDayNumber,
   type SourceCell,
   type SourceColumns,
   type SourceRow,
@@ -293,11 +294,6 @@ function readValue(type: string, value: string | null): SourceCell['value'] {
   if (type === 'b') return value === '1' || value === 'true';
   if (type === 'd') return toDayNumber(value);
   return value;
-}
-
-/** Days since the end of 1899, as other cells have them. */
-function toDayNumber(date: string): number {
-  return Date.parse(/T.*(?:Z|[+-]\d\d:\d\d)$|^[^T]*$/.test(date) ? date : `${date}Z`) / 86_400_000 + 25_569;
 }
 
 function readView(attributes: XmlAttributes): SpreadsheetView {

@@ -9,6 +9,7 @@ import {
   createRangeFinder,
   DEFAULT_VIEW,
   passwordNeeded,
+  toDayNumber,
   type SourceCell,
   type SourceColumns,
   type SourceRow,
@@ -23,6 +24,8 @@ interface MutableSheet {
   readonly view: Partial<SpreadsheetView>;
   readonly rows: Map<number, SourceRow>;
   readonly columns: SourceColumns[];
+  /** Of the cells in each column that name no other. */
+  readonly columnStyles: (string | undefined)[];
   readonly merges: CellRange[];
   readonly used: ReturnType<typeof createRangeFinder>;
   readonly hiddenRows: { readonly first: number; readonly last: number }[];
@@ -139,6 +142,7 @@ function openSheet(
     view: { ...views.get(name), rightToLeft: direction?.startsWith('rl') ?? false },
     rows: new Map(),
     columns: [],
+    columnStyles: [],
     merges: [],
     used: createRangeFinder(),
     hiddenRows: [],
@@ -173,9 +177,14 @@ function closeSheet({ used, hiddenRows, view, rows, columns, merges }: MutableSh
 
 function addColumns(sheet: MutableSheet, attributes: XmlAttributes, looks: OpenDocumentStyles): void {
   const first = sheet.columns.length === 0 ? 0 : sheet.columns.at(-1)!.last + 1;
+  const last = first + countRepeats(attributes, 'columns') - 1;
+  const style = attributes['table:default-cell-style-name'];
+  for (let index = first; index <= Math.min(last, MAX_EMPTY_REPEATS); index += 1) {
+    sheet.columnStyles[index] = style;
+  }
   addListed(sheet.columns, {
     first,
-    last: first + countRepeats(attributes, 'columns') - 1,
+    last,
     isHidden: isCollapsed(attributes),
     width: looks.getLength('table-column', attributes['table:style-name'], 'column-width'),
   });
@@ -229,10 +238,11 @@ function addCells(
     sheet.used.add(end.rowIndex, end.columnIndex);
   }
   if (row.cells.size > 3 * MAX_SPREADSHEET_COLUMNS) return;
+  const look = styleName ?? sheet.columnStyles[first];
   const cell: SourceCell = {
-    ...readValue(attributes, kind, lines),
+    ...readValue(attributes, kind, lines, looks.hasShortDates(look)),
     formula: formula === undefined ? null : readOpenFormula(formula),
-    style: looks.getCellStyle(styleName),
+    style: looks.getCellStyle(look),
   };
   for (let index = first; index <= Math.min(right, first + MAX_SPREADSHEET_COLUMNS); index += 1) {
     row.cells.set(index, cell);
@@ -243,6 +253,7 @@ function readValue(
   attributes: XmlAttributes,
   kind: string | undefined,
   lines: readonly string[],
+  isShortDate: boolean,
 ): Pick<SourceCell, 'value' | 'text' | 'format' | 'isError'> {
   const text = lines.join('\n');
   switch (kind) {
@@ -254,7 +265,9 @@ function readValue(
       return { value: Number(attributes['office:value']), text, format: 0 };
     case 'date':
     case 'time':
-      return { value: 0, text, format: 14 };
+      return isShortDate
+        ? { value: toDayNumber(attributes['office:date-value'] ?? ''), format: 14 }
+        : { value: 0, text, format: 14 };
     case 'boolean':
       return { value: attributes['office:boolean-value'] === 'true', text, format: 0 };
     default:

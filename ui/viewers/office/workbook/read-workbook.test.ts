@@ -143,6 +143,31 @@ test('of a workbook from before 2007 the headings stay where they were', async (
   ]);
 });
 
+test.each([
+  ['en', ['-1,234.50 €', '2.5 %', '1,234', '1/2/2026']],
+  ['de', ['-1.234,50 €', '2,5 %', '1.234', '02.01.2026']],
+])(
+  'numbers and dates of the open format read as at home in %s, wherever they were written',
+  async (locale, texts) => {
+    const cells = [
+      ['currency', 'value="-1234.5"', '-1.234,50 €'],
+      ['percentage', 'value="0.025"', '2.5 %'],
+      ['float', 'value="1234"', '1,234'],
+      ['date', 'date-value="2026-01-02"', '01/02/26'],
+    ].map(
+      ([kind, value, text]) =>
+        `<table:table-cell office:value-type="${kind}" office:${value}><text:p>${text}</text:p></table:table-cell>`,
+    );
+    const content = `<office:document-content><office:automatic-styles><number:date-style style:name="N1" number:automatic-order="true"/>
+    <style:style style:name="day" style:family="table-cell" style:data-style-name="N1"/></office:automatic-styles><office:body><office:spreadsheet>
+    <table:table table:name="One"><table:table-column table:number-columns-repeated="4" table:default-cell-style-name="day"/>
+    <table:table-row>${cells.join('')}</table:table-row></table:table></office:spreadsheet></office:body></office:document-content>`;
+    const archive = new JSZip().file('mimetype', 'x').file('content.xml', content);
+    const { sheets } = await read(await archive.generateAsync({ type: 'arraybuffer' }), locale);
+    expect(sheets[0]!.rows[0]!.values).toEqual(texts);
+  },
+);
+
 test('a workbook in the open format shows what its program shows, however long its sheets are', async () => {
   const cell = (text: string | number, more = '') =>
     `<table:table-cell office:value-type="float" office:value="1" ${more}><text:p>${text}</text:p></table:table-cell>`;

@@ -67,6 +67,11 @@ export interface SourceCell {
   readonly style: number;
 }
 
+/** Days since the end of 1899, as other cells have them. */
+export function toDayNumber(date: string): number {
+  return Date.parse(/T.*(?:Z|[+-]\d\d:\d\d)$|^[^T]*$/.test(date) ? date : `${date}Z`) / 86_400_000 + 25_569;
+}
+
 /** The file can't be read without its password, which nobody is asked for. */
 export function passwordNeeded(): Error {
   return codedError('WORKBOOK_PASSWORD', 'The workbook is protected with a password.');
