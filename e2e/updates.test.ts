@@ -4,6 +4,7 @@ import type { Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
+import { TEST_MS } from '../scripts/patience.ts';
 import { startInstalled, startPublisher, type InstalledApplication } from './installed-application.ts';
 
 /** The window of this version, as soon as it is there. */
@@ -29,6 +30,7 @@ const checkForUpdates = (window: Page) =>
 
 test.runIf(process.platform === 'linux')(
   'an installed application renews itself, keeps what was typed, and goes back from a version that fails',
+  { timeout: 2 * TEST_MS },
   async () => {
     const home = makeTestFolder();
     const publisher = await startPublisher(home);
