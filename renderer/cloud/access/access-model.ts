@@ -78,7 +78,7 @@ export function normalizeCloudProviderName(provider: string): string {
   return provider.trim().toLowerCase().replaceAll('-', '_');
 }
 
-function resolveCloudAccessFamily(provider: string): CloudAccessKind {
+export function resolveCloudAccessFamily(provider: string): CloudAccessKind {
   return FAMILIES[normalizeCloudProviderName(provider)] ?? 'custom';
 }
 

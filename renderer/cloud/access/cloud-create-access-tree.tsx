@@ -10,9 +10,9 @@ import { normalizeCloudAccessPath } from './access-model.ts';
 
 interface CloudCreateAccessTreeProps {
   readonly projectId: string;
-  readonly selectedPath: string;
+  readonly selectedPath: string | null;
   /** Folders that are open already. */
-  readonly existingPaths: ReadonlySet<string>;
+  readonly existingPaths?: ReadonlySet<string>;
   readonly onSelect: (path: string) => void;
 }
 
@@ -55,7 +55,7 @@ function FolderRow({ path, name, isFirst = false, ...tree }: FolderRowProps): Re
         <button type="button" aria-pressed={isSelected} onClick={() => tree.onSelect(path)}>
           <Folder size={14} strokeWidth={1.75} aria-hidden />
           <span dir="auto">{name}</span>
-          {tree.existingPaths.has(path) && <small>{t('cloud.access.create.hasAccess')}</small>}
+          {tree.existingPaths?.has(path) && <small>{t('cloud.access.create.hasAccess')}</small>}
         </button>
       </div>
       {isOpen && <FolderContent {...tree} path={path} />}

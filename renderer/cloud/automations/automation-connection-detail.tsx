@@ -124,7 +124,10 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
       }
     });
     if (isMade) form.settle();
-    else if (isHalfSaved) setNotice('halfSaved');
+    else if (isHalfSaved) {
+      form.settle('connection');
+      setNotice('halfSaved');
+    }
   }
 
   async function remove(): Promise<void> {
@@ -223,6 +226,7 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
               when={<p>{summarizeAutomationTrigger(form.trigger, localization)}</p>}
               to={<bdi>/{row.path}</bdi>}
             />
+            <p className="automation-note">{t('cloud.settings.readOnly')}</p>
           </div>
         )}
         <AutomationRunHistory runs={runs} />

@@ -45,12 +45,10 @@ export function AutomationCreation(props: AutomationCreationProps): ReactNode {
   async function create(): Promise<void> {
     if (waits || !form.check()) return;
     const { source, targetPath } = form.fields;
-    const address = form.values['resource_url']?.trim();
+    const page = isWebPage(provider.provider) && URL.parse(form.values['resource_url'] ?? '');
     const automation = {
       provider: provider.provider,
-      name:
-        (isWebPage(provider.provider) ? address : source?.resourceName || source?.resourceId) ||
-        provider.display_name,
+      name: (page ? page.host : source?.resourceName || source?.resourceId) || provider.display_name,
       config: buildAutomationConnectionConfig({
         provider,
         configValues: form.values,

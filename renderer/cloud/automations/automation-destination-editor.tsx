@@ -1,13 +1,9 @@
-import { ChevronDown, ChevronRight, Folder } from 'lucide-react';
+import { ChevronRight, Folder } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { IconButton } from '#ui/kit/controls/button.tsx';
 import { Field, Input } from '#ui/kit/controls/field.tsx';
-import { listCloudProjectFolder } from '../answers/cloud-questions.ts';
-import { useCloudAnswer } from '../answers/cloud.ts';
-import { CloudAnswered } from '../dialog/cloud-page.tsx';
-import { normalizeCloudPath } from '../overview/recent-changes.ts';
+import { CloudCreateAccessTree } from '../access/cloud-create-access-tree.tsx';
 import { normalizeAutomationPath } from './automation-config.ts';
 
 interface AutomationDestinationEditorProps {
@@ -44,80 +40,10 @@ export function AutomationDestinationEditor(props: AutomationDestinationEditorPr
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <Chevron isOpen={isOpen} />
+        <ChevronRight className="mv-directional-icon" size={14} strokeWidth={1.75} aria-hidden />
         {t('automation.destination.chooseFolders')}
       </button>
-      {isOpen && (
-        <div className="automation-folders" data-mv-scrollbar="content">
-          <AutomationFolderTree projectId={projectId} path="" selectedPath={path} onSelect={onChange} />
-        </div>
-      )}
+      {isOpen && <CloudCreateAccessTree projectId={projectId} selectedPath={path} onSelect={onChange} />}
     </>
-  );
-}
-
-interface AutomationFolderTreeProps {
-  readonly projectId: string;
-  /** Of the folder whose folders are shown. */
-  readonly path: string;
-  readonly selectedPath: string | null;
-  readonly onSelect: (path: string) => void;
-}
-
-/** One level. Those below are asked for when they are opened. */
-function AutomationFolderTree({ path, ...tree }: AutomationFolderTreeProps): ReactNode {
-  const { projectId, selectedPath, onSelect } = tree;
-  const { t, getCollator } = useLocalization();
-  const { compare } = getCollator({ sensitivity: 'base', numeric: true });
-  const answer = useCloudAnswer(listCloudProjectFolder(projectId, path));
-  const [opened, setOpened] = useState<readonly string[]>([]);
-  return (
-    <CloudAnswered answer={answer} label={t('automation.destination.loadingFolders')}>
-      {(entries) => {
-        const folders = entries.filter(({ type }) => type === 'folder');
-        if (folders.length === 0) return <p>{t('automation.destination.noSubfolders')}</p>;
-        return (
-          <ul>
-            {folders
-              .toSorted((a, b) => compare(a.name, b.name))
-              .map(({ name, path: folderPath }) => {
-                const folder = normalizeCloudPath(folderPath);
-                const isOpen = opened.includes(folder);
-                const action = isOpen ? 'collapseFolder' : 'expandFolder';
-                return (
-                  <li key={folder}>
-                    <div>
-                      <IconButton
-                        label={t(`automation.destination.${action}`, { name: bidiIsolate(name) })}
-                        aria-expanded={isOpen}
-                        icon={<Chevron isOpen={isOpen} />}
-                        onClick={() =>
-                          setOpened(isOpen ? opened.filter((one) => one !== folder) : [...opened, folder])
-                        }
-                      />
-                      <button
-                        type="button"
-                        aria-pressed={folder === selectedPath}
-                        onClick={() => onSelect(folder)}
-                      >
-                        <bdi>{name}</bdi>
-                      </button>
-                    </div>
-                    {isOpen && <AutomationFolderTree {...tree} path={folder} />}
-                  </li>
-                );
-              })}
-          </ul>
-        );
-      }}
-    </CloudAnswered>
-  );
-}
-
-function Chevron({ isOpen }: { readonly isOpen: boolean }): ReactNode {
-  return isOpen ? (
-    <ChevronDown size={14} strokeWidth={1.75} aria-hidden />
-  ) : (
-    <ChevronRight className="mv-directional-icon" size={14} strokeWidth={1.75} aria-hidden />
   );
 }

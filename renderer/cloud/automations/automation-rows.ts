@@ -1,8 +1,8 @@
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { normalizeCloudAccessPath, resolveCloudAccessFamily } from '../access/access-model.ts';
 import type { CloudQuestion } from '../answers/cloud-answers.ts';
 import { listCloudConnectors, listCloudScopes, pathOf } from '../answers/cloud-questions.ts';
-import { textOf, type CloudConnector, type CloudScope } from '../answers/cloud-records.ts';
-import { normalizeCloudPath } from '../overview/recent-changes.ts';
+import { isSameTarget, textOf, type CloudConnector, type CloudScope } from '../answers/cloud-records.ts';
 
 /** An automation that exists. */
 export interface AutomationRow {
@@ -18,19 +18,6 @@ export interface AutomationRow {
   readonly config: Fields;
   readonly trigger: Fields;
 }
-
-/** Connectors of these are ways into the project. All others bring data. */
-const ACCESS_PROVIDERS = new Set([
-  'cli',
-  'filesystem',
-  'git',
-  'git_remote',
-  'mcp',
-  'mcp_endpoint',
-  'remote_workspace',
-  'sandbox',
-  'vm',
-]);
 
 export function listCloudAutomations(projectId: string): CloudQuestion<readonly AutomationRow[]> {
   return {
@@ -48,19 +35,21 @@ function buildAutomationRows(
   scopes: readonly CloudScope[],
 ): readonly AutomationRow[] {
   return connectors
-    .filter(({ provider, fields }) => {
-      const name = provider.trim().toLowerCase().replaceAll('-', '_');
-      return name !== '' && !ACCESS_PROVIDERS.has(name) && fields['direction'] !== 'outbound';
-    })
+    .filter(
+      ({ provider, fields }) =>
+        provider.trim() !== '' &&
+        resolveCloudAccessFamily(provider) === 'custom' && // all others are ways into the project
+        fields['direction'] !== 'outbound',
+    )
     .map(({ id, provider, status, target, config, fields }) => {
-      const scope = scopes.find((one) => JSON.stringify(one.target) === JSON.stringify(target));
+      const scope = scopes.find((one) => isSameTarget(one.target, target));
       const folder = fields['target_path'] === undefined ? scope?.path : textOf(fields, 'target_path');
       return {
         id,
         provider,
         name: textOf(fields, 'name').trim(),
         status: status || 'active',
-        path: normalizeCloudPath(folder ?? ''),
+        path: normalizeCloudAccessPath(folder ?? ''),
         lastRun: textOf(fields, 'last_run_at'),
         error: textOf(fields, 'error_message'),
         config,

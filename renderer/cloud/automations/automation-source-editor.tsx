@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -17,13 +18,19 @@ interface AutomationSourceEditorProps {
 /** What is copied, and how. */
 export function AutomationSourceEditor({ provider, form }: AutomationSourceEditorProps): ReactNode {
   const { t } = useLocalization();
-  const { listing, fields, edit, faults, isTried, sourceMode: mode, setSourceMode: setMode } = form;
+  const { listing, fields, edit, faults, isTried, sourceMode: mode } = form;
   const { source } = fields;
+  const frame = useRef<HTMLDivElement>(null);
+  /** What was pressed goes, and the first control of what comes takes the focus. */
+  const setMode = (next: typeof mode): void => {
+    flushSync(() => form.setSourceMode(next));
+    frame.current?.querySelector<HTMLElement>('input, button')?.focus();
+  };
   const isManual = listing !== 'available' || mode === 'manual';
   const isChosen = source !== null && mode === 'chosen' && listing !== null;
   const faultOfSource = isTried && faults.source;
   return (
-    <>
+    <div ref={frame} className="automation-fields">
       {isWebPage(provider.provider) ? null : isChosen ? (
         <div className="automation-chosen">
           <AutomationProviderIcon provider={provider.provider} iconUrl={provider.icon_url} />
@@ -46,7 +53,7 @@ export function AutomationSourceEditor({ provider, form }: AutomationSourceEdito
             source={source}
             isMissing={faultOfSource}
             onChange={(next) => {
-              setMode('manual');
+              form.setSourceMode('manual');
               edit({ source: next });
             }}
           />
@@ -66,6 +73,7 @@ export function AutomationSourceEditor({ provider, form }: AutomationSourceEdito
             setMode('chosen');
           }}
           onManual={() => setMode('manual')}
+          {...(source && { onCancel: () => setMode('chosen') })}
         />
       )}
       {listAutomationFields(provider).map((field) => (
@@ -78,7 +86,7 @@ export function AutomationSourceEditor({ provider, form }: AutomationSourceEdito
           onChange={(value) => form.editValue(field.key, value)}
         />
       ))}
-    </>
+    </div>
   );
 }
 

@@ -18,11 +18,13 @@ interface AutomationSourcePickerProps {
   readonly onChange: (source: AutomationSourceSelection) => void;
   /** The user rather types an id. */
   readonly onManual: () => void;
+  /** Keeps what is chosen already. */
+  readonly onCancel?: () => void;
 }
 
 /** Finds what is to be copied among all that the connected account can see. */
 export function AutomationSourcePicker(props: AutomationSourcePickerProps): ReactNode {
-  const { provider, selected, error, onChange, onManual } = props;
+  const { provider, selected, error, onChange, onManual, onCancel } = props;
   const { t } = useLocalization();
   const [search, setSearch] = useState('');
   const [asked, setAsked] = useState('');
@@ -57,9 +59,16 @@ export function AutomationSourcePicker(props: AutomationSourcePickerProps): Reac
         />
       </div>
       {error !== null && <p role="alert">{error}</p>}
-      <Button tone="quiet" isCompact onClick={onManual}>
-        {t('automation.resource.enterIdInstead')}
-      </Button>
+      <footer>
+        <Button tone="quiet" isCompact onClick={onManual}>
+          {t('automation.resource.enterIdInstead')}
+        </Button>
+        {onCancel && (
+          <Button tone="quiet" isCompact onClick={onCancel}>
+            {t('common.action.cancel')}
+          </Button>
+        )}
+      </footer>
     </div>
   );
 }

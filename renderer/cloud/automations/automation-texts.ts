@@ -3,7 +3,7 @@ import type { LocaleFormatters } from '#localization/locale-formatters.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import type { CloudFailure } from '../answers/cloud-requests.ts';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
-import type { AutomationTriggerDraft } from './automation-trigger.ts';
+import { parseTimeOfDay, type AutomationTriggerDraft } from './automation-trigger.ts';
 
 interface Localization extends Pick<LocaleFormatters, 'formatDate'> {
   readonly t: MessageFormatter;
@@ -19,9 +19,9 @@ export function formatWeekday(weekday: string, formatDate: LocaleFormatters['for
 }
 
 function formatTimeOfDay(time: string, formatDate: LocaleFormatters['formatDate']): string {
-  const date = new Date(`2023-01-01T${time}Z`);
-  if (Number.isNaN(date.getTime())) return time;
-  return formatDate(date, { hour: '2-digit', minute: '2-digit', timeZone: 'UTC' });
+  const known = parseTimeOfDay(time);
+  if (known === null) return time;
+  return formatDate(`2023-01-01T${known}Z`, { hour: '2-digit', minute: '2-digit', timeZone: 'UTC' });
 }
 
 /** One sentence that says when it runs. */

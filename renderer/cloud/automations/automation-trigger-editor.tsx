@@ -63,9 +63,9 @@ export function AutomationTriggerEditor(props: AutomationTriggerEditorProps): Re
       )}
       {(preset === 'daily' || preset === 'weekly') && (
         <Input
-          type="time"
           aria-label={t('automation.trigger.time')}
           aria-invalid={fault === 'time' || undefined}
+          placeholder="07:30"
           value={time}
           onChange={(event) => onChange({ time: event.target.value })}
         />

@@ -6,6 +6,7 @@ import {
   listAutomationTimeZones,
   matchCronField,
   parseAutomationTriggerPreset,
+  parseTimeOfDay,
   type AutomationTriggerDraft,
 } from './automation-trigger.ts';
 
@@ -50,6 +51,11 @@ test('clocks may differ by half an hour, and leave out a time', () => {
   expect(computeAutomationNextRun({ ...defaults, time: '02:30' }, Date.parse('2027-03-27T02:00:00Z'))).toBe(
     null,
   );
+});
+
+test('a time may be typed as one writes it', () => {
+  const typed = ['7:05', ' 07.05', '7h05', '24:00', '7:5', '7', ''];
+  expect(typed.map(parseTimeOfDay)).toEqual(['07:05', '07:05', '07:05', null, null, null, null]);
 });
 
 test('a field of a schedule is a list of numbers, ranges and steps within its bounds', () => {

@@ -13,7 +13,7 @@ export type AutomationTriggerPreset = (typeof AUTOMATION_TRIGGER_PRESETS)[number
 /** When an automation runs, as a form shows it. */
 export interface AutomationTriggerDraft {
   readonly preset: AutomationTriggerPreset;
-  /** Such as "07:30". */
+  /** Such as "07:30", or as it is typed. */
   readonly time: string;
   /** From "0" for Sunday to "6". */
   readonly weekday: string;
@@ -33,7 +33,7 @@ interface StoredTrigger {
 const HOURLY = '0 * * * *';
 const DAILY = /^(\d{1,2}) (\d{1,2}) \* \* \*$/;
 const WEEKLY = /^(\d{1,2}) (\d{1,2}) \* \* ([0-7])$/;
-const TIME = /^([01]\d|2[0-3]):([0-5]\d)$/;
+const TIME = /^([01]?\d|2[0-3])[:.h]([0-5]\d)$/;
 /** Minute, hour, day of the month, month and day of the week, where both 0 and 7 are Sunday. */
 const CRON_BOUNDS = [
   [0, 59],
@@ -86,7 +86,7 @@ export function parseAutomationTriggerPreset(
 export function buildAutomationTrigger(draft: AutomationTriggerDraft): StoredTrigger {
   const { preset, timezone } = draft;
   if (preset === 'manual' || preset === 'realtime') return { type: preset, schedule: '', timezone };
-  const [hour, minute] = draft.time.split(':').map(Number);
+  const [hour, minute] = (parseTimeOfDay(draft.time) ?? '').split(':').map(Number);
   const schedule = {
     hourly: HOURLY,
     daily: `${minute} ${hour} * * *`,
@@ -102,9 +102,15 @@ export function findAutomationTriggerFault(
 ): 'time' | 'customCron' | 'timezone' | null {
   const { preset, time, customCron, timezone } = draft;
   if (preset === 'manual' || preset === 'realtime') return null;
-  if ((preset === 'daily' || preset === 'weekly') && !TIME.test(time)) return 'time';
+  if ((preset === 'daily' || preset === 'weekly') && parseTimeOfDay(time) === null) return 'time';
   if (preset === 'custom' && !isCronExpression(customCron)) return 'customCron';
   return isTimeZone(timezone) ? null : 'timezone';
+}
+
+/** From "7:30", "7.30" or "7h30" to "07:30"; null for what is no time. */
+export function parseTimeOfDay(text: string): string | null {
+  const [, hour, minute] = TIME.exec(text.trim()) ?? [];
+  return hour === undefined ? null : `${hour.padStart(2, '0')}:${minute}`;
 }
 
 function isCronExpression(text: string): boolean {
@@ -139,7 +145,8 @@ function isTimeZone(name: string): boolean {
  * because summer time begins.
  */
 export function computeAutomationNextRun(draft: AutomationTriggerDraft, now = Date.now()): Date | null {
-  const { preset, time, weekday, timezone } = draft;
+  const { preset, weekday, timezone } = draft;
+  const time = parseTimeOfDay(draft.time) ?? '';
   if (preset !== 'hourly' && preset !== 'daily' && preset !== 'weekly') return null;
   if (findAutomationTriggerFault(draft) !== null) return null;
   const clock = new Intl.DateTimeFormat('en', {

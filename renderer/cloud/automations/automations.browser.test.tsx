@@ -87,7 +87,7 @@ test('a web page is copied every Monday morning in India, and opens again as the
   await choice('Time zone').selectOptions('Asia/Kolkata');
   await userEvent.dblClick(button('Create'));
 
-  await expect.element(page.getByRole('heading', { name: 'https://example.test/weather' })).toBeVisible();
+  await expect.element(page.getByRole('heading', { name: 'example.test' })).toBeVisible();
   await expect.element(page.getByText(/^Every.+Monday.+07:30.+Asia\/Kolkata/)).toBeVisible();
   await expect.element(button('Save changes')).toBeDisabled();
   expect(cloud.readChanges()).toMatchObject([
@@ -115,6 +115,7 @@ test('a change that is half made says which half, and goes on from there', async
   expect(cloud.readChanges()).toEqual([]);
 
   await depth.fill('3');
+  await page.getByRole('textbox', { name: 'Folder of the project' }).fill('/Plans/Notes/2026/');
   await choice('Day').selectOptions('Friday');
   await button('Save changes').click();
   await expect.element(page.getByText(/are saved, the schedule isn’t/)).toBeVisible();
@@ -128,7 +129,7 @@ test('a change that is half made says which half, and goes on from there', async
       call: 'PATCH /integrations/connections/notes',
       body: {
         config: { ...fieldNotes.config, options: { depth: 3, unknown_to_the_form: 'stays' } },
-        target_path: 'Plans/Notes',
+        target_path: 'Plans/Notes/2026',
         direction: 'inbound',
       },
     },

@@ -51,6 +51,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
   if (shown.kind === 'catalog' && canChange && rows.value?.length !== 0) {
     return (
       <CloudPage
+        key="catalog"
         title={t('automation.create.title')}
         detail={t('automation.page.detail')}
         answers={[providers]}
@@ -62,6 +63,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
   }
   return (
     <CloudPage
+      key="all"
       title={t('cloud.route.automation.label')}
       detail={t('automation.page.detail')}
       answers={[rows, providers]}

@@ -86,9 +86,10 @@ export function useAutomationForm({ name, provider, saved, savedValues, isNew }:
       setIsTried(false);
       setSourceMode('chosen');
     },
-    /** Once it is saved. What was typed meanwhile stays. */
-    settle() {
-      main.settle(main.edited);
+    /** Once it is saved, or all but the schedule. What was typed meanwhile stays. */
+    settle(part: 'all' | 'connection' = 'all') {
+      const stored = Object.entries(main.edited).filter(([field]) => part === 'all' || !(field in trigger));
+      main.settle(Object.fromEntries(stored));
       values.settle(values.edited);
     },
   };

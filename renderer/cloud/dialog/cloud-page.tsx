@@ -1,5 +1,5 @@
 import { ArrowLeft, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
@@ -28,8 +28,13 @@ export function CloudPage(page: CloudPageProps): ReactNode {
   const { t } = useLocalization();
   const isLoading = answers.some((answer) => answer.loading);
   const refresh = () => answers.forEach((answer) => answer.refresh());
+  const frame = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    // What led here has gone with its page: whoever uses the keyboard goes on at the top of this one.
+    if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
+  }, []);
   return (
-    <section className="cloud-page">
+    <section ref={frame} className="cloud-page" tabIndex={-1}>
       <OutdatedBand answers={answers} onRetry={refresh} />
       <div className="cloud-page-body" data-mv-scrollbar="content">
         <header className="cloud-page-heading">
