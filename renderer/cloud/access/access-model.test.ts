@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CloudScope } from '../answers/cloud-records.ts';
-import { buildCloudAccessRows } from './access-model.ts';
+import { buildCloudAccessRows, type CloudAccessCommand, type CloudAccessPoint } from './access-model.ts';
+import { buildCloudAccessPrompt } from './access-texts.ts';
 
 const scope: CloudScope = {
   id: 'plans',
@@ -28,6 +29,12 @@ test('copied commands run nothing but themselves, whatever a folder is called', 
   const address = 'http://localhost:1/git/p1/scopes/plans.git';
   expect(commands.get('clone')!.value).toBe(`git clone ${address} './${quoted}`);
   expect(commands.get('login')!.value.endsWith(` --profile '${quoted}`)).toBe(true);
+  const prompt = buildCloudAccessPrompt(
+    { ...scope, name },
+    { kind: 'git', commands: [] as readonly CloudAccessCommand[] } as CloudAccessPoint,
+    (_id, values) => String(values?.['scope'] ?? ''),
+  );
+  expect(prompt).toContain(`'${quoted}`);
 });
 
 test.each([

@@ -31,6 +31,7 @@ export interface CloudAccessPoint {
   readonly kind: CloudAccessKind;
   readonly sourceProvider: string;
   readonly title: string;
+  /** What it opens, where that may be less than the whole folder. */
   readonly subtitle: string;
   readonly status: CloudAccessStatus;
   readonly connector?: CloudConnector | undefined;
@@ -143,10 +144,7 @@ export function buildCloudAccessRows(
 }
 
 /** The innermost area that holds what the endpoint opens. */
-export function findScopeOf(
-  { path }: CloudMcpEndpoint,
-  scopes: readonly CloudScope[],
-): CloudScope | undefined {
+function findScopeOf({ path }: CloudMcpEndpoint, scopes: readonly CloudScope[]): CloudScope | undefined {
   const place = `${normalizeCloudAccessPath(path)}/`;
   return sortScopes(scopes).findLast((scope) => {
     const folder = normalizeCloudAccessPath(scope.path);
@@ -154,16 +152,27 @@ export function findScopeOf(
   });
 }
 
+/** An agent that has all of the folder, and not only a part of it. */
+export function findAgentOf(
+  { path }: Pick<CloudScope, 'path'>,
+  endpoints: readonly CloudMcpEndpoint[],
+): CloudMcpEndpoint | undefined {
+  const place = normalizeCloudAccessPath(path);
+  return endpoints.find((endpoint) => normalizeCloudAccessPath(endpoint.path) === place);
+}
+
 /** What a scope could have besides: an agent, as long as it has none, and one day a workspace elsewhere. */
-export function listPlaceholders(points: readonly CloudAccessPoint[]): readonly CloudAccessPoint[] {
-  const hasAgent = points.some(({ kind }) => kind === 'mcp');
-  return (hasAgent ? (['vm'] as const) : (['mcp', 'vm'] as const)).map((kind) => ({
+export function listPlaceholders(
+  scope: CloudScope,
+  { mcpEndpoints }: CloudAccessRecords,
+): readonly CloudAccessPoint[] {
+  return (findAgentOf(scope, mcpEndpoints) ? (['vm'] as const) : (['mcp', 'vm'] as const)).map((kind) => ({
     id: `new:${kind}`,
     kind,
     sourceProvider: kind,
     title: '',
     subtitle: '',
-    status: { kind: 'missing', code: kind === 'vm' ? 'off' : 'missing' },
+    status: { kind: 'missing', code: 'off' },
     commands: [],
     isPlaceholder: true,
   }));
@@ -176,9 +185,10 @@ function describeStatus(word: string): CloudAccessStatus {
 
 function describeCliCommands(scope: CloudScope, origin: string): readonly CloudAccessCommand[] {
   const profile = quotePosixShellArgument(scope.name.trim() || scope.id);
-  const words = ['marrovek', 'login', origin, '--project', scope.target.project_id];
-  if (scope.target.kind === 'scope') words.push('--scope', scope.target.scope_id);
-  const login = `${words.map(quoteIfNeeded).join(' ')} --profile ${profile}`;
+  const { target } = scope;
+  const place = target.kind === 'scope' ? ` --scope ${quoteIfNeeded(target.scope_id)}` : '';
+  const project = `--project ${quoteIfNeeded(target.project_id)}${place}`;
+  const login = `marrovek login ${quoteIfNeeded(origin)} ${project} --profile ${profile}`;
   const disabled = origin === '';
   return [
     { id: 'login', value: disabled ? '' : login, disabled },
@@ -206,7 +216,8 @@ function describeGitCommands(scope: CloudScope, gitUrl: string): readonly CloudA
   ];
 }
 
-function quoteIfNeeded(word: string): string {
+/** A word for a shell: nothing in it means anything there. */
+export function quoteIfNeeded(word: string): string {
   return /^[\w:/.@%+=,][\w:/.@%+=,-]*$/.test(word) ? word : quotePosixShellArgument(word);
 }
 
@@ -230,7 +241,7 @@ function describeEndpoint(endpoint: CloudMcpEndpoint, origin: string): CloudAcce
     kind: 'mcp',
     sourceProvider: 'mcp',
     title: name,
-    subtitle: paths.map((each) => each || '/').join(', '),
+    subtitle: paths.map((each) => `/${normalizeCloudAccessPath(each)}`).join(', '),
     status: describeStatus(status || 'active'),
     endpoint,
     commands: hasAddress

@@ -1,5 +1,5 @@
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
-import type { CloudConnector, CloudMcpEndpoint } from '../answers/cloud-records.ts';
+import type { CloudConnector, CloudMcpEndpoint, CloudScope } from '../answers/cloud-records.ts';
 
 /*
  * What command lines and agents may do in a folder, each right by its own name. A change touches only the rights that
@@ -54,6 +54,15 @@ function buildGroups(
     keys: permissions.filter(({ group }) => group === id).map(({ key }) => key),
     muted: id !== 'read' && !isWritable,
   }));
+}
+
+/** An agent may be let into a folder only to read, even where others write. */
+export function mayChangeFiles(
+  { max_mode: mode }: CloudScope,
+  { endpoint }: { readonly endpoint?: CloudMcpEndpoint },
+): boolean {
+  const accesses = endpoint?.accesses ?? [];
+  return mode === 'rw' && (accesses.length === 0 || accesses.some(({ readonly }) => !readonly));
 }
 
 export function readCloudCliAllowed(config: Fields): ReadonlySet<string> {

@@ -5,6 +5,7 @@ import type { CloudScope } from '../answers/cloud-records.ts';
 import {
   normalizeCloudAccessPath,
   normalizeCloudProviderName,
+  quoteIfNeeded,
   type CloudAccessKind,
   type CloudAccessPoint,
 } from './access-model.ts';
@@ -46,19 +47,15 @@ export function formatCloudAccessKind(kind: CloudAccessKind, provider: string, t
     .join(' ');
 }
 
-/**
- * What one tells an agent or a colleague so that they find their way in. Where it is shown and not copied, `hidesKeys`
- * leaves their keys out.
- */
+/** What one tells an agent or a colleague so that they find their way in. It may hold a key: it is copied, never shown. */
 export function buildCloudAccessPrompt(
   scope: CloudScope,
   point: CloudAccessPoint,
   t: MessageFormatter,
-  { hidesKeys = false } = {},
 ): string {
   const commands = point.commands
     .filter(({ disabled }) => !disabled)
-    .map(({ id, value, shown }) => `${t(`cloud.access.command.${id}`)}\n${(hidesKeys && shown) || value}`)
+    .map(({ id, value }) => `${t(`cloud.access.command.${id}`)}\n${value}`)
     .join('\n\n');
   const isAgent = point.kind === 'mcp';
   const place = isAgent ? formatCloudScopePath(scope) : formatCloudScopeName(scope, t);
@@ -66,7 +63,8 @@ export function buildCloudAccessPrompt(
   return [
     isAgent ? connection : t(`cloud.access.method.${point.kind}.description`),
     !isAgent && commands,
-    t('cloud.access.prompt.scope', { scope: bidiIsolate(place) }),
+    // Somebody may paste all of it into a terminal.
+    t('cloud.access.prompt.scope', { scope: bidiIsolate(quoteIfNeeded(place)) }),
   ]
     .filter(Boolean)
     .join('\n\n');

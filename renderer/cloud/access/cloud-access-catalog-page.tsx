@@ -10,6 +10,7 @@ import { useCloud } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
 import { buildCloudAccessCatalog, type CloudAccessRow } from './access-model.ts';
+import { mayChangeFiles } from './access-permissions.ts';
 import { CloudAccessStatusBadge } from './access-status-badge.tsx';
 import {
   CLOUD_ACCESS_FILTER_ORDER,
@@ -82,7 +83,7 @@ function Catalog({ routeKind, projectId, may, onShow }: CatalogProps): ReactNode
         ) : (
           <Button
             leadingIcon={<ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
-            onClick={() => void openCloudWebPage('access', projectId)}
+            onClick={() => openCloudWebPage('access', projectId)}
           >
             {t('cloud.common.openWeb')}
           </Button>
@@ -130,6 +131,11 @@ function Catalog({ routeKind, projectId, may, onShow }: CatalogProps): ReactNode
               description={t(
                 isFiltered ? `cloud.route.${ROUTE_OF[kind]}.description` : 'cloud.access.emptyDetail',
               )}
+              {...(!isFiltered &&
+                canManage &&
+                routeKind !== 'all' && {
+                  action: <Button onClick={() => onShow('access')}>{t('cloud.route.access.label')}</Button>,
+                })}
             />
           ) : (
             <ul className="cloud-access-rows" aria-label={t('cloud.access.resources')}>
@@ -177,7 +183,7 @@ function CloudAccessPointRow({ row, onOpen }: CloudAccessPointRowProps): ReactNo
   const [title, name, path] = [
     formatCloudAccessTitle(accessPoint, t),
     formatCloudScopeName(scope, t),
-    formatCloudScopePath(scope),
+    accessPoint.subtitle || formatCloudScopePath(scope),
   ];
   return (
     <button
@@ -189,13 +195,17 @@ function CloudAccessPointRow({ row, onOpen }: CloudAccessPointRowProps): ReactNo
     >
       <Icon size={16} strokeWidth={1.75} aria-hidden />
       <span>
-        <strong dir="auto">{title}</strong>
-        <small dir="auto">
-          {name} · <code>{path}</code>
+        <strong>
+          <bdi>{title}</bdi>
+        </strong>
+        <small>
+          <bdi>{name}</bdi> · <code dir="ltr">{path}</code>
         </small>
       </span>
       <CloudAccessStatusBadge status={accessPoint.status} />
-      <small>{t(scope.max_mode === 'rw' ? 'cloud.scope.readWrite' : 'cloud.scope.readOnly')}</small>
+      <small>
+        {t(mayChangeFiles(scope, accessPoint) ? 'cloud.scope.readWrite' : 'cloud.scope.readOnly')}
+      </small>
       <ChevronRight className="mv-directional-icon" size={14} strokeWidth={1.75} aria-hidden />
     </button>
   );

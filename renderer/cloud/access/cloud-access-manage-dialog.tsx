@@ -1,5 +1,6 @@
-import { Settings } from 'lucide-react';
+import { ChevronDown, ChevronRight, Settings } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
 import {
@@ -13,6 +14,7 @@ import {
   type CloudAccessRecords,
   type CloudAccessRow,
 } from './access-model.ts';
+import { mayChangeFiles } from './access-permissions.ts';
 import { formatCloudAccessTitle, formatCloudScopeName, formatCloudScopePath } from './access-texts.ts';
 import { CloudAccessStatusBadge } from './access-status-badge.tsx';
 import { CloudAccessMethodCard } from './cloud-access-method-card.tsx';
@@ -34,20 +36,32 @@ export function CloudAccessManageDialog(props: CloudAccessManageDialogProps): Re
   const [showsAll, setShowsAll] = useState(false);
   const [expandedId, setExpandedId] = useState<string | null>(accessPoint.id);
   const points = buildCloudAccessRows(scope, records);
-  const shown = showsAll ? [...points, ...listPlaceholders(points)] : [accessPoint];
+  const shown = showsAll ? [...points, ...listPlaceholders(scope, records)] : [accessPoint];
   const title = formatCloudAccessTitle(accessPoint, t);
+  const [name, path] = [formatCloudScopeName(scope, t), accessPoint.subtitle || formatCloudScopePath(scope)];
+  const Chevron = showsAll ? ChevronDown : ChevronRight;
   return (
     <DesktopDialog onClose={onClose}>
       <DesktopDialogSurface ariaLabel={title} width={920} className="cloud-access-manage">
-        <DesktopDialogHeader title={<span dir="auto">{title}</span>} onClose={onClose} />
+        <DesktopDialogHeader title={<bdi title={title}>{title}</bdi>} onClose={onClose} />
         <div className="desktop-dialog-body" data-mv-scrollbar="content">
           <div className="cloud-access-summary">
-            <p dir="auto">
-              {formatCloudScopeName(scope, t)} · <code>{formatCloudScopePath(scope)}</code>
+            <p title={`${bidiIsolate(name)} · ${bidiIsolate(path)}`}>
+              <bdi>{name}</bdi> · <code dir="ltr">{path}</code>
             </p>
             <CloudAccessStatusBadge status={accessPoint.status} />
-            <span>{t(scope.max_mode === 'rw' ? 'cloud.scope.readWrite' : 'cloud.scope.readOnly')}</span>
-            <Button tone="quiet" isCompact aria-pressed={showsAll} onClick={() => setShowsAll(!showsAll)}>
+            <span>
+              {t(mayChangeFiles(scope, accessPoint) ? 'cloud.scope.readWrite' : 'cloud.scope.readOnly')}
+            </span>
+            <Button
+              tone="quiet"
+              isCompact
+              aria-expanded={showsAll}
+              leadingIcon={
+                <Chevron className="mv-directional-icon" size={13} strokeWidth={1.75} aria-hidden />
+              }
+              onClick={() => setShowsAll(!showsAll)}
+            >
               {t('cloud.access.connectionCount', { count: points.length })}
             </Button>
             {canManage && (

@@ -1,10 +1,11 @@
-import { ChevronDown, ChevronRight } from 'lucide-react';
+import { Check, ChevronDown, ChevronRight, Copy } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { CopyButton } from '#ui/kit/controls/copy-button.tsx';
+import { useCopying } from '#ui/kit/hooks/use-copying.ts';
 import type { CloudScope } from '../answers/cloud-records.ts';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
+import { useIsOffline } from '../answers/cloud.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
 import { CloudCommandBlock } from '../dialog/cloud-blocks.tsx';
 import type { CloudAccessPoint } from './access-model.ts';
@@ -14,6 +15,7 @@ import { buildCloudAccessPrompt, CLOUD_ACCESS_ICONS, formatCloudAccessKind } fro
 import {
   buildCloudCliPermissionGroups,
   buildCloudMcpPermissionGroups,
+  mayChangeFiles,
   readCloudCliAllowed,
   readCloudMcpAllowedTools,
 } from './access-permissions.ts';
@@ -29,14 +31,11 @@ interface CloudAccessMethodCardProps {
 
 /** Explains one way into a folder, with what has to be pasted elsewhere. */
 export function CloudAccessMethodCard(props: CloudAccessMethodCardProps): ReactNode {
-  const { scope, accessPoint, isExpanded, canManage, onToggle } = props;
-  const { kind, sourceProvider, status, commands, isPlaceholder = false } = accessPoint;
+  const { scope, accessPoint, isExpanded, onToggle } = props;
+  const { kind, sourceProvider, commands, endpoint, isPlaceholder } = accessPoint;
   const { t } = useLocalization();
-  const { run, waits, isBusy, failure } = useCloudChange();
   const Icon = CLOUD_ACCESS_ICONS[kind];
   const Chevron = isExpanded ? ChevronDown : ChevronRight;
-  const prompt = buildCloudAccessPrompt(scope, accessPoint, t);
-  const mayCreate = isPlaceholder && kind === 'mcp' && canManage;
   return (
     <section className="cloud-access-method">
       <header>
@@ -46,49 +45,37 @@ export function CloudAccessMethodCard(props: CloudAccessMethodCardProps): ReactN
           <small>{t(`cloud.access.method.${kind}.description`)}</small>
         </div>
         {isPlaceholder ? (
-          <CloudAccessStatusBadge status={status} />
+          <Placeholder {...props} />
         ) : (
-          <Button isCompact aria-expanded={isExpanded} onClick={onToggle}>
-            {t(isExpanded ? 'cloud.access.method.hide' : 'cloud.access.method.show')}
-            <Chevron className="mv-directional-icon" size={13} strokeWidth={1.75} aria-hidden />
-          </Button>
-        )}
-        {mayCreate && (
-          <Button
-            isCompact
-            disabled={waits}
-            onClick={() => void run((request) => createCloudMcpEndpoint(request, scope))}
-          >
-            {t(isBusy ? 'cloud.access.method.mcp.creating' : 'cloud.access.method.mcp.create')}
-          </Button>
+          <>
+            <CopyInstructions scope={scope} accessPoint={accessPoint} />
+            <Button
+              isCompact
+              aria-expanded={isExpanded}
+              leadingIcon={
+                <Chevron className="mv-directional-icon" size={13} strokeWidth={1.75} aria-hidden />
+              }
+              onClick={onToggle}
+            >
+              {t(isExpanded ? 'cloud.access.method.hide' : 'cloud.access.method.show')}
+            </Button>
+          </>
         )}
       </header>
-      {isPlaceholder && failure && (
-        <p role="alert" dir="auto">
-          {t('cloud.message.create-mcp-failed', { detail: explainCloudFailure(failure, t) })}
-        </p>
-      )}
-      {!isPlaceholder && (
-        <div className="cloud-access-prompt">
-          <pre dir="auto">{buildCloudAccessPrompt(scope, accessPoint, t, { hidesKeys: true })}</pre>
-          <CopyButton
-            label={t(kind === 'mcp' ? 'cloud.access.copyWithKey' : 'cloud.access.copyPrompt')}
-            text={prompt}
-          />
-        </div>
-      )}
       {isExpanded && !isPlaceholder && (
         <>
-          {kind !== 'mcp' &&
-            commands.map(({ id, value, shown, disabled }) => (
-              <CloudCommandBlock
-                key={id}
-                label={t(`cloud.access.command.${id}`)}
-                value={value}
-                {...(shown !== undefined && { shown })}
-                disabled={disabled ?? false}
-              />
-            ))}
+          {commands.map(({ id, value, shown = value, disabled = false }) => (
+            <CloudCommandBlock
+              key={id}
+              label={t(`cloud.access.command.${id}`)}
+              value={value}
+              shown={shown}
+              disabled={disabled}
+            />
+          ))}
+          {commands.length === 0 && (
+            <p dir="auto">{endpoint?.api_key_hint || t('cloud.access.connectionPreparing')}</p>
+          )}
           <Permissions {...props} />
         </>
       )}
@@ -96,28 +83,78 @@ export function CloudAccessMethodCard(props: CloudAccessMethodCardProps): ReactN
   );
 }
 
+/** For a colleague, or for an agent. */
+function CopyInstructions({
+  scope,
+  accessPoint,
+}: Pick<CloudAccessMethodCardProps, 'scope' | 'accessPoint'>): ReactNode {
+  const { t } = useLocalization();
+  const { isCopied, copy } = useCopying();
+  const Icon = isCopied ? Check : Copy;
+  const label = t(accessPoint.kind === 'mcp' ? 'cloud.access.copyWithKey' : 'cloud.access.copyPrompt');
+  return (
+    <Button
+      isCompact
+      leadingIcon={<Icon size={13} strokeWidth={1.75} aria-hidden />}
+      onClick={() => copy(buildCloudAccessPrompt(scope, accessPoint, t))}
+    >
+      {isCopied ? t('common.action.copied') : label}
+    </Button>
+  );
+}
+
+/** What the folder could have besides. */
+function Placeholder({ scope, accessPoint, canManage }: CloudAccessMethodCardProps): ReactNode {
+  const { t } = useLocalization();
+  const { run, waits, isBusy, failure } = useCloudChange();
+  return (
+    <>
+      <CloudAccessStatusBadge status={accessPoint.status} />
+      {accessPoint.kind === 'mcp' && canManage && (
+        <Button
+          isCompact
+          disabled={waits}
+          onClick={() => void run((request) => createCloudMcpEndpoint(request, scope))}
+        >
+          {t(isBusy ? 'cloud.access.method.mcp.creating' : 'cloud.access.method.mcp.create')}
+        </Button>
+      )}
+      {failure && (
+        <p role="alert" dir="auto">
+          {t('cloud.message.create-mcp-failed', { detail: explainCloudFailure(failure, t) })}
+        </p>
+      )}
+    </>
+  );
+}
+
 function Permissions({ scope, accessPoint, canManage }: CloudAccessMethodCardProps): ReactNode {
   const { t } = useLocalization();
-  const { run, waits, failure } = useCloudChange();
+  const isOffline = useIsOffline();
+  const { run, isBusy, failure } = useCloudChange();
   const { kind, connector, endpoint } = accessPoint;
   if (kind !== 'cli' && kind !== 'mcp') return null;
-  const isWritable = scope.max_mode === 'rw' && endpoint?.accesses.every(({ readonly }) => readonly) !== true;
+  const isWritable = mayChangeFiles(scope, accessPoint);
   const isAgent = kind === 'mcp';
   const allowed = isAgent
     ? readCloudMcpAllowedTools(endpoint?.tools_config ?? {})
     : readCloudCliAllowed(connector?.config ?? {});
   const hasRecord = connector !== undefined || endpoint !== undefined;
+
+  function explain(): string {
+    if (!hasRecord) return t(`cloud.message.${isAgent ? 'mcp' : 'cli'}-unavailable`);
+    if (!canManage) return t('cloud.settings.readOnly');
+    if (isOffline) return t('cloud.offline');
+    return t(isAgent ? 'cloud.access.permissions.mcpPolicyFooter' : 'cloud.access.permissions.cliFooter');
+  }
+
   return (
     <CloudAccessPermissionPanel
       groups={(isAgent ? buildCloudMcpPermissionGroups : buildCloudCliPermissionGroups)(isWritable)}
       allowed={hasRecord ? allowed : new Set()}
-      isPending={waits}
-      canUpdate={canManage && hasRecord}
-      note={
-        hasRecord
-          ? t(isAgent ? 'cloud.access.permissions.mcpPolicyFooter' : 'cloud.access.permissions.cliFooter')
-          : t(`cloud.message.${isAgent ? 'mcp' : 'cli'}-unavailable`)
-      }
+      isPending={isBusy}
+      canUpdate={canManage && hasRecord && !isOffline}
+      note={explain()}
       error={failure && t('cloud.message.update-config-failed', { detail: explainCloudFailure(failure, t) })}
       onUpdate={(changes) =>
         void run((request) => changeCloudPermissions(request, scope.target.project_id, accessPoint, changes))

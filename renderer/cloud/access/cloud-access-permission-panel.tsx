@@ -5,6 +5,7 @@ import type { CloudAccessPermissionGroupModel } from './access-permissions.ts';
 interface CloudAccessPermissionPanelProps {
   readonly groups: readonly CloudAccessPermissionGroupModel[];
   readonly allowed: ReadonlySet<string>;
+  /** A change is on its way: further ones are not taken. Whoever uses the keyboard stays where they are. */
   readonly isPending: boolean;
   /** Others may see them. */
   readonly canUpdate: boolean;
@@ -47,10 +48,9 @@ function CloudAccessPermissionGroup(props: CloudAccessPermissionGroupProps): Rea
   const { id, keys, muted } = group;
   const count = muted ? 0 : keys.filter((key) => allowed.has(key)).length;
   const isFull = count === keys.length;
-  const isDisabled = !canUpdate || isPending || muted;
   const state = isFull ? 'all' : count > 0 ? 'some' : 'none';
   return (
-    <fieldset disabled={isDisabled} data-danger={id === 'delete' || undefined}>
+    <fieldset disabled={!canUpdate || muted} aria-busy={isPending} data-danger={id === 'delete' || undefined}>
       <label>
         <input
           type="checkbox"

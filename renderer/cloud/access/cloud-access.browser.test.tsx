@@ -25,6 +25,7 @@ test('a right that is switched changes no other, and no key is seen', async () =
   await button('search').click();
   await expect.element(button('list')).toHaveAttribute('aria-pressed', 'false');
   await expect.element(button('search')).toHaveAttribute('aria-pressed', 'true');
+  await expect.element(button('search')).toHaveFocus(); // one goes on from there
   expect(cloud.calls.filter(({ method }) => method === 'PATCH').map(({ body }) => body)).toEqual([
     { tools_config: { filesystem: { allowed_tools: ['read'], allowed: ['read', 'search'] } } },
   ]);

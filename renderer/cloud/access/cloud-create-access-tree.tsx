@@ -38,7 +38,8 @@ interface FolderRowProps extends CloudCreateAccessTreeProps {
 
 function FolderRow({ path, name, isFirst = false, ...tree }: FolderRowProps): ReactNode {
   const { t } = useLocalization();
-  const [isOpen, setIsOpen] = useState(isFirst);
+  // A folder that was chosen earlier can be seen.
+  const [isOpen, setIsOpen] = useState(isFirst || (tree.selectedPath ?? '').startsWith(`${path}/`));
   const isSelected = path === tree.selectedPath;
   const toggle = t(isOpen ? 'cloud.access.create.collapseFolder' : 'cloud.access.create.expandFolder', {
     path: `/${path}`,

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react';
+import { useState, type FormEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -35,7 +35,9 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
   const points = buildCloudAccessRows(scope, records);
   const resting = max_mode === 'r' && fields.max_mode === 'rw' ? listRestingRights(points) : [];
 
-  async function save(): Promise<void> {
+  async function save(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (!isEdited || waits) return;
     const { exclude: patterns, ...others } = edited;
     const change = {
       ...others,
@@ -55,7 +57,11 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
   }
 
   return (
-    <section className="cloud-scope-settings" aria-label={t('cloud.common.settings')}>
+    <form
+      className="cloud-scope-settings"
+      aria-label={t('cloud.common.settings')}
+      onSubmit={(event) => void save(event)}
+    >
       <fieldset disabled={isWhole || isBusy}>
         <Field label={t('cloud.common.name')} hint={isWhole && t('cloud.scope.projectRootKeepsProjectName')}>
           <Input
@@ -97,10 +103,11 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
       )}
       {!isWhole && (
         <footer>
-          <Button tone="primary" disabled={!isEdited || waits} onClick={() => void save()}>
+          <Button tone="primary" type="submit" disabled={!isEdited || waits}>
             {t(isBusy ? 'cloud.common.saving' : 'cloud.common.saveChanges')}
           </Button>
           {isEdited && !isBusy && <Button onClick={discard}>{t('cloud.common.discard')}</Button>}
+          {waits && !isBusy && <small role="status">{t('cloud.offline')}</small>}
           <Button disabled={waits} onClick={() => setIsDeleting(true)}>
             {t('cloud.scope.deleteAccess')}
           </Button>
@@ -120,6 +127,6 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
           onCancel={() => setIsDeleting(false)}
         />
       )}
-    </section>
+    </form>
   );
 }

@@ -1,12 +1,12 @@
+import { listCloudMcpEndpoints, listCloudScopes } from '../answers/cloud-questions.ts';
 import { parseCloudMcpEndpoints, type CloudScope } from '../answers/cloud-records.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
 import {
   cloudAccessCliRowId,
   cloudAccessGitRowId,
   cloudAccessMcpRowId,
-  findScopeOf,
+  findAgentOf,
   normalizeCloudAccessPath,
-  type CloudAccessRecords,
 } from './access-model.ts';
 import { createCloudMcpEndpoint, createCloudScope } from './access-requests.ts';
 
@@ -42,15 +42,21 @@ export function findScopeAt(scopes: readonly CloudScope[], path: string): CloudS
 export async function createCloudAccessScope(
   request: RequestCloud,
   projectId: string,
-  { scopes, mcpEndpoints }: CloudAccessRecords,
   { intent, path, name, max_mode, hasAgent }: NewCloudAccess,
 ): Promise<string> {
+  // What the page knows may be older than what a colleague has opened, or the last try.
+  const [scopes, endpoints] = await Promise.all([
+    listCloudScopes(projectId).ask(request),
+    listCloudMcpEndpoints(projectId).ask(request),
+  ]);
   const settings = { name: name.trim() || defaultCloudAccessName(path), path, max_mode, exclude: [] };
   const scope = findScopeAt(scopes, path) ?? (await createCloudScope(request, projectId, settings));
-  const known = mcpEndpoints.find((endpoint) => findScopeOf(endpoint, scopes)?.id === scope.id);
+  const known = findAgentOf(scope, endpoints);
   const endpoint =
     known ??
-    (hasAgent ? parseCloudMcpEndpoints([await createCloudMcpEndpoint(request, scope)])[0] : undefined);
+    (hasAgent || intent === 'agent'
+      ? parseCloudMcpEndpoints([await createCloudMcpEndpoint(request, scope)])[0]
+      : undefined);
   if (intent === 'agent' && endpoint) return cloudAccessMcpRowId(scope, endpoint);
   return intent === 'cli' ? cloudAccessCliRowId(scope) : cloudAccessGitRowId(scope);
 }

@@ -118,7 +118,8 @@ export function parseCloudScope(value: unknown): CloudScope {
   const scope = fieldsOf(value);
   return {
     id: requireText(scope, 'id'),
-    name: textOf(scope, 'name'),
+    // It is part of commands, and in a terminal a control character can end what is being pasted.
+    name: textOf(scope, 'name').replaceAll(/\p{Cc}+/gu, ' '),
     path: textOf(scope, 'path'),
     max_mode: scope['max_mode'] === 'rw' ? 'rw' : 'r',
     exclude: textsOf(scope, 'exclude'),

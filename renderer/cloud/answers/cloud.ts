@@ -27,7 +27,7 @@ export interface Cloud {
   /** What has been typed into forms and not been saved, by the name of the form. */
   readonly drafts: StateStore<Readonly<Record<string, object>>>;
   /** Shows in the browser what a page of the dialog shows. The project matters to those of a project. */
-  readonly openCloudWebPage: (routeId: CloudRouteId, projectId?: string, commitId?: string) => Promise<void>;
+  readonly openCloudWebPage: (routeId: CloudRouteId, projectId?: string, commitId?: string) => void;
   /** Keeps up with the account and the network until the returned function is called. */
   readonly start: () => () => void;
 }
@@ -71,10 +71,11 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     answers,
     publishing,
     drafts,
-    async openCloudWebPage(routeId: CloudRouteId, projectId = '', commitId?: string) {
+    openCloudWebPage(routeId: CloudRouteId, projectId = '', commitId?: string) {
       const { webOrigin } = account.getState();
       if (webOrigin === null) return;
-      await desktop.openExternalUrl(buildCloudWebUrl(webOrigin, routeId, projectId, commitId));
+      const address = buildCloudWebUrl(webOrigin, routeId, projectId, commitId);
+      void desktop.openExternalUrl(address).catch(() => {}); // one sees that nothing opens
     },
     start() {
       const retry = () => void answers.reconnected();

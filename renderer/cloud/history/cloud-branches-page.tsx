@@ -38,7 +38,7 @@ export function CloudBranchesPage({ projectId, workspace, git }: CloudProjectPag
       actions={
         <Button
           leadingIcon={<ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
-          onClick={() => void openCloudWebPage('branches', projectId)}
+          onClick={() => openCloudWebPage('branches', projectId)}
         >
           {t('cloud.common.openWeb')}
         </Button>
@@ -62,7 +62,7 @@ export function CloudBranchesPage({ projectId, workspace, git }: CloudProjectPag
                 hasMore={!isLocal && cloud.answer.value?.next_cursor !== null}
                 isLoadingMore={cloud.isLoadingMore}
                 onLoadMore={cloud.loadMore}
-                onPress={(commitId) => void openCloudWebPage('branches', projectId, commitId)}
+                onPress={(commitId) => openCloudWebPage('branches', projectId, commitId)}
               />
             </>
           ) : (

@@ -68,7 +68,7 @@ export function CloudHistorySurface({ projectId, onShow }: CloudProjectPageProps
               <CloudCommitDetail
                 commit={commit}
                 row={history.rows[index]!}
-                onOpenChanges={() => void openCloudWebPage('history', projectId, commit.commit_id)}
+                onOpenChanges={() => openCloudWebPage('history', projectId, commit.commit_id)}
               />
             )}
           </div>

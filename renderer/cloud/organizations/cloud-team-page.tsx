@@ -1,5 +1,5 @@
 import { ExternalLink, UserPlus } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -29,7 +29,7 @@ export function CloudTeamPage(): ReactNode {
   const access = useCloudAnswer(organization && getCloudOrganizationAccess(organization.id, userId));
   const openPage = () => {
     const page = `${webOrigin}/organizations/${encodeURIComponent(organization!.id)}/members`;
-    void desktop.openExternalUrl(page);
+    void desktop.openExternalUrl(page).catch(() => {}); // one sees that nothing opens
   };
   const mayOpen = organization !== null && webOrigin !== null;
   return (
@@ -42,7 +42,7 @@ export function CloudTeamPage(): ReactNode {
       actions={
         <>
           <CloudOrganizationSelector {...organizations} />
-          {access.value?.role !== 'viewer' && (
+          {access.value && access.value.role !== 'viewer' && (
             <Button
               tone="primary"
               leadingIcon={<UserPlus size={14} strokeWidth={1.75} />}
@@ -105,17 +105,28 @@ function MemberRow({ member, ownName }: MemberRowProps): ReactNode {
   const { t } = useLocalization();
   const { email, display_name: displayName, avatar_url: avatar, role } = member;
   const name = displayName || email || ownName || t('cloud.team.cloudUser');
+  const [hasPicture, setHasPicture] = useState(avatar.startsWith('https://'));
   const known = KNOWN_ROLES.find((one) => one === role);
   return (
     <li>
-      {avatar.startsWith('https://') ? (
-        <img src={avatar} alt="" width={28} height={28} referrerPolicy="no-referrer" loading="lazy" />
+      {hasPicture ? (
+        <img
+          src={avatar}
+          alt=""
+          width={28}
+          height={28}
+          referrerPolicy="no-referrer"
+          loading="lazy"
+          onError={() => setHasPicture(false)}
+        />
       ) : (
         <span aria-hidden>{name.slice(0, name.codePointAt(0)! > 0xffff ? 2 : 1).toUpperCase()}</span>
       )}
       <div>
-        <strong dir="auto">{name}</strong>
-        {displayName && email && <small dir="auto">{email}</small>}
+        <strong title={name}>
+          <bdi>{name}</bdi>
+        </strong>
+        {displayName && email && <small>{email}</small>}
       </div>
       <span dir="auto">{known ? t(`cloud.team.role.${known}`) : role}</span>
     </li>

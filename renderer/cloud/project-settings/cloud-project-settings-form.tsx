@@ -1,3 +1,4 @@
+import { Users } from 'lucide-react';
 import { useState, type FormEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -19,12 +20,24 @@ const USUAL_BRANCH = 'main';
 
 export function CloudProjectSettingsForm(page: CloudProjectPageProps): ReactNode {
   const { t } = useLocalization();
+  const { openCloudWebPage } = useCloud();
   const project = useCloudAnswer(getCloudProject(page.projectId));
   return (
     <CloudPage
       title={t('cloud.route.settings.label')}
       answers={[project]}
       onBack={() => page.onShow('contents')}
+      actions={
+        page.may('project.settings.manage') && (
+          <Button
+            leadingIcon={<Users size={14} strokeWidth={1.75} aria-hidden />}
+            title={t('cloud.common.openWeb')}
+            onClick={() => openCloudWebPage('team', page.projectId)}
+          >
+            {t('cloud.route.team.label')}
+          </Button>
+        )
+      }
     >
       <CloudAnswered answer={project} label={t('cloud.loading.project')}>
         {(saved) => <SettingsForm project={saved} canChange={page.may('project.settings.manage')} />}
