@@ -4,7 +4,6 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
-import { codedError } from '#shared/coded-error.ts';
 import { useCloudAnswer, type AskedAnswer } from '../answers/cloud.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
@@ -12,9 +11,7 @@ import { CloudPage } from '../dialog/cloud-page.tsx';
 import { AutomationAuthorizationState } from './automation-account.tsx';
 import { findAutomationProviderName, needsAutomationAccount } from './automation-catalog.ts';
 import {
-  buildAutomationConnectionConfig,
   listAutomationFields,
-  normalizeAutomationPath,
   readAutomationConfigValues,
   readAutomationSource,
 } from './automation-config.ts';
@@ -24,18 +21,13 @@ import {
   deleteCloudAutomationConnection,
   getCloudAutomationOauthStatus,
   listCloudAutomationConnectionRuns,
-  updateCloudAutomationConnection,
-  updateCloudAutomationTrigger,
   type AutomationProvider,
 } from './automation-questions.ts';
-import { listCloudAutomations, type AutomationRow } from './automation-rows.ts';
+import type { AutomationRow } from './automation-rows.ts';
 import { AutomationRunHistory, outcomeOfRun } from './automation-run-history.tsx';
 import { explainAutomationFailure, summarizeAutomationTrigger } from './automation-texts.ts';
-import {
-  buildAutomationTrigger,
-  createDefaultAutomationTrigger,
-  parseAutomationTriggerPreset,
-} from './automation-trigger.ts';
+import { createDefaultAutomationTrigger, parseAutomationTriggerPreset } from './automation-trigger.ts';
+import { saveAutomation } from './save-automation.ts';
 import { useAutomationForm } from './use-automation-form.ts';
 import { useRepeatedRefresh } from './use-repeated-refresh.ts';
 
@@ -96,33 +88,10 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
 
   async function save(): Promise<void> {
     if (waits || !form.isEdited || !form.check()) return;
-    const { edited, editedValues } = form;
-    const isSourceEdited = 'source' in edited || Object.keys(editedValues).length > 0;
-    const isConnectionEdited = isSourceEdited || 'targetPath' in edited;
     let isHalfSaved = false;
-    const isMade = await change('saved', async (request) => {
-      if (isConnectionEdited) {
-        // Colleagues may have changed the rest meanwhile.
-        const now = (await listCloudAutomations(projectId).ask(request)).find(({ id }) => id === row.id);
-        if (!now) throw Object.assign(codedError('AUTOMATION_GONE', 'It was deleted.'), { status: 404 });
-        await updateCloudAutomationConnection(request, row.id, {
-          config:
-            provider && isSourceEdited
-              ? buildAutomationConnectionConfig({
-                  provider,
-                  configValues: editedValues,
-                  source: edited.source,
-                  baseConfig: now.config,
-                })
-              : now.config,
-          target_path: 'targetPath' in edited ? normalizeAutomationPath(form.fields.targetPath) : now.path,
-        });
-        isHalfSaved = form.isTriggerEdited;
-      }
-      if (form.isTriggerEdited) {
-        await updateCloudAutomationTrigger(request, row.id, buildAutomationTrigger(form.trigger));
-      }
-    });
+    const isMade = await change('saved', (request) =>
+      saveAutomation(request, { projectId, id: row.id, provider, form }, () => (isHalfSaved = true)),
+    );
     if (isMade) form.settle();
     else if (isHalfSaved) {
       form.settle('connection');
@@ -202,13 +171,13 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
         )
       }
     >
-      {provider && account.value && account.value.account === null && (
-        <AutomationAuthorizationState provider={provider} status={account} />
-      )}
       {row.error && (
         <p className="automation-error" role="alert" dir="auto">
           {row.error}
         </p>
+      )}
+      {provider && account.value && account.value.account === null && (
+        <AutomationAuthorizationState provider={provider} status={account} />
       )}
       <div className="automation-detail">
         {canChange ? (

@@ -50,7 +50,6 @@ export function AutomationEditors({
   form,
   onSubmit,
 }: AutomationEditorsProps): ReactNode {
-  const { t } = useLocalization();
   const isKnown = typeof provider !== 'string';
   return (
     <form
@@ -66,9 +65,7 @@ export function AutomationEditors({
           isKnown ? (
             <AutomationSourceEditor provider={provider} form={form} />
           ) : (
-            <p className="automation-note">
-              {form.fields.source?.resourceName || t('automation.source.unknown')}
-            </p>
+            <p dir="auto">{form.fields.source?.resourceName || provider}</p>
           )
         }
         when={

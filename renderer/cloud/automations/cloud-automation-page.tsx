@@ -14,7 +14,12 @@ import { AutomationCatalog } from './automation-template-card.tsx';
 import './cloud-automation-page.css';
 
 type Shown =
-  | { readonly kind: 'all' | 'catalog' }
+  | { readonly kind: 'catalog' }
+  | {
+      readonly kind: 'all';
+      /** The one that was shown is no longer there. */
+      readonly isOneGone?: boolean;
+    }
   | { readonly kind: 'new'; readonly provider: AutomationProvider }
   | { readonly kind: 'one'; readonly id: string };
 
@@ -36,7 +41,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
       const detail = { projectId, row, rows, providers, canChange, onBack: showAll };
       return <AutomationConnectionDetail key={row.id} {...detail} />;
     }
-    if (rows.value) showAll(); // somebody has deleted it
+    if (rows.value) setShown({ kind: 'all', isOneGone: true });
   }
   if (shown.kind === 'new' && canChange) {
     return (
@@ -44,7 +49,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
         projectId={projectId}
         provider={shown.provider}
         onBack={() => setShown({ kind: 'catalog' })}
-        onCreated={(id) => setShown({ kind: 'one', id })}
+        onCreated={(id) => setShown(id === '' ? ALL : { kind: 'one', id })}
       />
     );
   }
@@ -79,6 +84,11 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
         )
       }
     >
+      {shown.kind === 'all' && shown.isOneGone && (
+        <p className="automation-error" role="alert">
+          {t('automation.page.gone')}
+        </p>
+      )}
       <CloudAnswered
         answer={rows}
         label={t('cloud.loading.automation')}
