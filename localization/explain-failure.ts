@@ -50,6 +50,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   OTHER_PROJECT: 'common.failure.otherProject',
   PAGE_CRASHED: 'common.failure.pageCrashed',
   PAGE_HANGS: 'common.failure.pageHangs',
+  PAGE_TAKES_KEYBOARD: 'common.failure.pageTakesKeyboard',
   PROGRAM_FORBIDDEN: 'common.failure.programForbidden',
   PROJECT_CLOSE_FAILED: 'common.failure.projectRuns',
   PUBLISHING_ELSEWHERE: 'common.failure.publishingElsewhere',

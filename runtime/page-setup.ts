@@ -16,6 +16,7 @@ export interface BridgeSetup extends PageSetup {
     readonly ticket: string;
     readonly newWindow: string;
     readonly input: string;
+    readonly rightsEnded: string;
     readonly files: string;
   };
 }

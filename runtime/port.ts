@@ -190,7 +190,10 @@ export interface PageEvents {
   pointer: Refusable & PointerInput;
   console: { level: string; message: string; line: number; source: string };
   'bridge-failed': { message: string; stack: string };
-  /** The page's process has ended. Unless it was killed, a window loads its page again; a view stays as it is. */
+  /**
+   * The page's process has ended. Unless it was killed, a window loads its page again; a view stays as it is. One that
+   * did not leave the keyboard to the page below ends with the reason 'took the keyboard'.
+   */
   crashed: { reason: string };
   unresponsive: void;
   /** A script that did not end was stopped halfway. The page still answers, but needs to be loaded again. */

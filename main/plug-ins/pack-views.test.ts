@@ -154,11 +154,13 @@ test.each([
 
 test('the window hears why a view has ended, unless it has ended the view itself', async () => {
   (await show('crashed')).crash();
+  (await show('greedy')).crash('took the keyboard');
   (await show('hangs')).hang();
   await show('removed');
   views.destroyForPlugin(FONTS.pluginId);
   expect(told()).toMatchObject([
     { sessionId: 'crashed', state: { status: 'error', code: 'PAGE_CRASHED' } },
+    { sessionId: 'greedy', state: { status: 'error', code: 'PAGE_TAKES_KEYBOARD' } },
     { sessionId: 'hangs', state: { status: 'error', code: 'PAGE_HANGS' } },
     { sessionId: 'removed', state: { status: 'error', code: 'VIEWER_PACK_REPLACED' } },
   ]);
@@ -170,7 +172,7 @@ test('the window hears why a view has ended, unless it has ended the view itself
   await show('of a closed project');
   closeProject!(window.page.id, rootPath);
   expect(openViews()).toEqual([]);
-  expect(told()).toHaveLength(3);
+  expect(told()).toHaveLength(4);
 });
 
 test('a pack whose files were changed on the disk is not shown without them', async () => {

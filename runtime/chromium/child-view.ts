@@ -72,6 +72,11 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
       below.page.on('navigating', ({ sameDocument }) => sameDocument || page.end()),
       below.page.on('crashed', page.end),
       below.page.on('destroyed', page.end),
+      session.on('Page.frameDetached', ({ frameId: detached, reason }) => {
+        if (detached !== frameId || reason !== 'remove') return;
+        page.leave('took the keyboard'); // the page's own scripts do not reach it
+        page.end();
+      }),
       page.page.on('destroyed', () => {
         below.views.delete(frameId);
         changeFrame('this.getRootNode().host.remove()');

@@ -143,7 +143,7 @@ test('a press on a view can be taken from it and given to the page below', async
 });
 
 test('a view neither takes the keyboard from the page below nor connects to anybody unasked', async () => {
-  const { run, click, window } = await desktop.open();
+  const { run, click, type, window } = await desktop.open();
   const { runtime } = desktop;
   let connections = 0;
   const outside = createServer(() => void (connections += 1)).listen(0, '127.0.0.1');
@@ -153,7 +153,8 @@ test('a view neither takes the keyboard from the page below nor connects to anyb
   const markup = `<!doctype html><link rel="preconnect" href="http://127.0.0.1:${port}"><input>
     <script>setInterval(() => { focus(); document.querySelector('input').focus() }, 10);
     setTimeout(() => console.log('has tried'), 500);
-    addEventListener('focus', () => console.log('has the keyboard'));</script>`;
+    addEventListener('focus', () => console.log('has the keyboard'));
+    addEventListener('keydown', () => console.log('has a key'));</script>`;
   const headers = { 'content-type': 'text/html' };
   onTestFinished(runtime.session('greedy').serve('marrovek-local', () => new Response(markup, { headers })));
   const view = runtime.openView({ session: 'greedy' });
@@ -163,7 +164,11 @@ test('a view neither takes the keyboard from the page below nor connects to anyb
   view.place({ x: 100, y: 100, width: 200, height: 200 });
   view.show(true);
   window.act('show');
-  await run(`document.body.appendChild(document.createElement('textarea')).focus()`);
+  await run(`{
+    const text = document.body.appendChild(document.createElement('textarea'));
+    text.style = 'position: fixed; left: 400px; top: 100px; height: 200px';
+    text.focus();
+  }`);
   await view.page.load('marrovek-local://test/view.html');
 
   await expect.poll(() => said).toContain('has tried');
@@ -171,6 +176,12 @@ test('a view neither takes the keyboard from the page below nor connects to anyb
   expect(said).not.toContain('has the keyboard');
   expect(connections).toBe(0);
   await expect.poll(() => click(250, 250).then(() => said)).toContain('has the keyboard');
+  // From the next press in the page on, the view has no more right to it than before.
+  await click(450, 150);
+  const typed = 'What is typed here is for this page alone. '.repeat(5);
+  await type(typed);
+  expect(await run(`document.querySelector('textarea').value`)).toBe(typed);
+  expect(said).not.toContain('has a key');
 });
 
 test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {

@@ -12,6 +12,8 @@ export const BRIDGE_BINDING = '__marrovekTicket';
 export const NEW_WINDOW_BINDING = '__marrovekNewWindow';
 /** Called now and then by every frame that handles keys or the pointer. */
 export const INPUT_BINDING = '__marrovekInput';
+/** Called by a window's page that has lost the right to act for its user, together with the frames in it. */
+export const RIGHTS_ENDED_BINDING = '__marrovekRightsEnded';
 
 /** A function of the bridge world: the files that it keeps under a number. */
 export const FILES_OF_BATCH = '__marrovekFiles';
@@ -52,6 +54,7 @@ export function createPageScripts({ bridge, ...options }: PageScriptOptions): Pa
       ticket: BRIDGE_BINDING,
       newWindow: NEW_WINDOW_BINDING,
       input: INPUT_BINDING,
+      rightsEnded: RIGHTS_ENDED_BINDING,
       files: FILES_OF_BATCH,
     },
   };

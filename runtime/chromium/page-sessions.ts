@@ -4,6 +4,7 @@ import {
   BRIDGE_WORLD,
   INPUT_BINDING,
   NEW_WINDOW_BINDING,
+  RIGHTS_ENDED_BINDING,
   type PageScripts,
 } from './page-scripts.ts';
 
@@ -40,6 +41,7 @@ export async function prepareContent(
 
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === NEW_WINDOW_BINDING) owner.wantsWindow(payload);
+    if (name === RIGHTS_ENDED_BINDING) giveRightToAct(session);
   });
   // Frames without scripts have none of ours either; their links open a window, which the engine closes.
   session.on('Page.windowOpen', ({ url, userGesture }) => {
@@ -70,7 +72,7 @@ export async function prepareContent(
     session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Fetch.enable', { patterns: [...heldRequests] }),
-    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING, INPUT_BINDING].map((name) =>
+    ...[BRIDGE_BINDING, NEW_WINDOW_BINDING, INPUT_BINDING, RIGHTS_ENDED_BINDING].map((name) =>
       session.send('Runtime.addBinding', { name, executionContextName: BRIDGE_WORLD }),
     ),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.pageWorld }),
@@ -80,6 +82,11 @@ export async function prepareContent(
     }),
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
+}
+
+/** As if its user had just pressed something in the page; frames of other sites in it get nothing. */
+function giveRightToAct(session: DevToolsSession): void {
+  session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {}); // the page has gone
 }
 
 async function answerRequest(session: DevToolsSession, requestId: string, verdict: Verdict): Promise<void> {

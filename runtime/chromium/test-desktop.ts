@@ -94,6 +94,8 @@ interface RealTestPage extends TestPage {
   /** The user presses and releases the left button there. */
   click(x: number, y: number): Promise<void>;
   wheel(x: number, y: number, deltaY: number): Promise<void>;
+  /** Reaches whatever has the keyboard. */
+  type(text: string): Promise<void>;
 }
 export interface RealDesktop extends TestDesktop {
   open(): Promise<RealTestPage>;
@@ -161,6 +163,12 @@ export async function startTestDesktop(folder: string): Promise<RealDesktop> {
       },
       async wheel(x, y, deltaY) {
         await client('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY });
+      },
+      async type(text) {
+        for (const key of text) {
+          await client('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+          await client('Input.dispatchKeyEvent', { type: 'keyUp', key });
+        }
       },
       close: async () => void client('Page.close').catch(() => {}),
       followLink: (file) => run(`followLink(${JSON.stringify(file)})`),

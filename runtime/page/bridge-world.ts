@@ -3,6 +3,7 @@ import type { BridgeKit } from '../port.ts';
 import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import { holdClaimedKeys } from './parts/claimed-keys.ts';
 import { openDocumentSocket } from './parts/document-socket.ts';
+import { endRightsOfFrames, takeKeyboardWhenPressed } from './parts/frame-rights.ts';
 import { slowHeldKeys } from './parts/held-keys.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
 import { reportInput } from './parts/report-input.ts';
@@ -21,6 +22,8 @@ const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
 });
 reportInput(() => tellBrowser(names.input, ''));
 slowHeldKeys();
+if (window === parent) endRightsOfFrames(() => tellBrowser(names.rightsEnded, ''));
+else takeKeyboardWhenPressed();
 if (marrovekBridge !== null && location.protocol === 'http:' && depthOf(window) === marrovekSetup.depth) {
   startBridge(marrovekBridge);
 }

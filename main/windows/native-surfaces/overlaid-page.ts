@@ -38,6 +38,10 @@ export interface OverlaidPage {
 
 const LOAD_MS = 15_000;
 const CRASHED: Failure = { code: 'PAGE_CRASHED', message: 'The page has crashed.' };
+const GREEDY: Failure = {
+  code: 'PAGE_TAKES_KEYBOARD',
+  message: 'The page has taken the keyboard again and again.',
+};
 const HANGS: Failure = { code: 'PAGE_HANGS', message: 'The page doesn’t answer.' };
 
 /** It lies where the page below says, makes room for menus and dialogs, and is silent while nobody sees it. */
@@ -77,7 +81,7 @@ export function createOverlaidPage(
 
   window.addView(view);
   const offs = [
-    page.on('crashed', () => end(CRASHED)),
+    page.on('crashed', ({ reason }) => end(reason === 'took the keyboard' ? GREEDY : CRASHED)),
     page.on('unresponsive', () => end(HANGS)),
     page.on('destroyed', () => end(null)),
     ...(['hidden', 'shown', 'minimized', 'restored'] as const).map((change) => window.on(change, draw)),
