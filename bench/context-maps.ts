@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import type { Page } from 'playwright';
 import type { Figure } from './parts/figure.ts';
 import { openProjectWindow } from './parts/project-window.ts';
@@ -20,6 +22,7 @@ export async function measure(): Promise<readonly Figure[]> {
   const window = await openProjectWindow(writeProject());
   try {
     const { page } = window;
+    await page.waitForLoadState('networkidle'); // the window loads its editors ahead
     const { nodes, lines, longest, atRest } = await measureOpening(page);
     const within = (name: string, value: number, most: number): Figure => ({
       name,
@@ -28,6 +31,7 @@ export async function measure(): Promise<readonly Figure[]> {
       limit: { value: atRest, of: 'a frame at rest' },
       wanted: { text: `at most ${most} ms`, reached: value <= most },
     });
+    const reading = { value: measurePlainReading(window.project), of: 'reading its notes' };
     const boxes = await measurePlainBoxes(page);
     const moving = (name: string, value: number, least: number): Figure => ({
       name,
@@ -43,7 +47,7 @@ export async function measure(): Promise<readonly Figure[]> {
     const zoomed = await measureWheel(page, { deltaY: 4, ctrlKey: true });
     return [
       within('Nodes of a map in a project of 20,000 notes', nodes, 300),
-      within('Their lines', lines, 1000),
+      { ...within('Their lines', lines, 1000), limit: reading },
       within('Longest frame meanwhile', longest, 50),
       moving('Panning a map of 2,000 nodes', panned, 60),
       moving('Zooming it', zoomed, 40),
@@ -87,6 +91,14 @@ async function measureOpening(page: Page) {
   });
   await page.getByRole('treeitem', { name: 'Map' }).click();
   return watching;
+}
+
+/** Of as many notes as one map shows links of. */
+function measurePlainReading(project: string): number {
+  const folder = path.join(project, 'Topic 0');
+  const start = performance.now();
+  for (const name of readdirSync(folder)) readFileSync(path.join(folder, name), 'utf8');
+  return performance.now() - start;
 }
 
 /** What this machine can do at best: boxes with a colour, moved as one. */

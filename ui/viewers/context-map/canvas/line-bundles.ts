@@ -11,15 +11,18 @@ export interface LineBundle {
   readonly path: string;
 }
 
+/** The browser draws in squares, and in each of them every bundle that goes through it. */
+const MAX_LINKS = 50;
+
 export function bundleLinks(
   links: readonly RelationshipLine[],
   draggedPath: string | null,
 ): readonly LineBundle[] {
   const bundles = new Map<string, LineBundle & { links: RelationshipLine[] }>();
-  for (const link of links) {
+  for (const [index, link] of links.entries()) {
     const { strength, sourceId, targetId } = link;
     const isMoving = draggedPath !== null && [sourceId, targetId].some((end) => isAtOrIn(end, draggedPath));
-    const key = `${strength} ${isMoving}`;
+    const key = `${strength} ${isMoving} ${Math.floor(index / MAX_LINKS)}`;
     const known = bundles.get(key);
     if (known) known.links.push(link);
     else bundles.set(key, { key, strength, isMoving, links: [link], path: '' });
