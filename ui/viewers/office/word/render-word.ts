@@ -4,6 +4,7 @@ import { completeWordXml } from './complete-word-xml.ts';
 import { markWordFields } from './word-fields.ts';
 import { readWordFonts } from './word-fonts.ts';
 import { numberWordLists } from './word-lists.ts';
+import { findPageStarts, hasPageMarks, markPageStarts, nameWordBlocks } from './word-long-pages.ts';
 import {
   createWordStyleLookup,
   findWordRoots,
@@ -13,6 +14,7 @@ import {
 } from './word-model.ts';
 import { markWordNotes, numberWordNotes } from './word-notes.ts';
 import { divideIntoWordPages } from './word-pages.ts';
+import { measureWordPages } from './word-sheets.ts';
 import { markWordTabs } from './word-tabs.ts';
 
 export interface WordPages {
@@ -25,6 +27,9 @@ export interface WordPages {
   /** In points. */
   readonly defaultTabStop: number;
 }
+
+/** A longer document keeps its long pages: nobody could draw so many. */
+const MOST_NEW_PAGES = 300;
 
 const OPTIONS: Partial<Options> & { readonly keepOrigin: true } = {
   keepOrigin: true, // for `completeWordXml`
@@ -39,9 +44,24 @@ const OPTIONS: Partial<Options> & { readonly keepOrigin: true } = {
 
 /** Draws a checked document outside the page. */
 export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): Promise<WordPages> {
+  const drawn = await draw(bytes, signal);
+  if (drawn.isDivided) return drawn;
+  const starts = measureWordPages(drawn.content, findPageStarts);
+  return starts.size === 0 || starts.size > MOST_NEW_PAGES ? drawn : draw(bytes, signal, starts);
+}
+
+async function draw(
+  bytes: ArrayBuffer,
+  signal: AbortSignal,
+  pageStarts?: ReadonlySet<number>,
+): Promise<WordPages & { readonly isDivided: boolean }> {
   const model = (await parseAsync(bytes.slice(0), OPTIONS)) as WordModel; // it may change what it reads
   signal.throwIfAborted();
   completeWordXml(model);
+  const { body } = model.documentPart;
+  const isDivided = hasPageMarks(body);
+  if (pageStarts) markPageStarts(body, pageStarts);
+  else if (!isDivided) nameWordBlocks(body);
   const findProperties = createWordStyleLookup(model);
   const sections = divideIntoWordPages(model, findProperties);
   const roots = findWordRoots(model);
@@ -58,7 +78,7 @@ export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): 
   assertDocxDomWithinBudget(content);
   sanitizeDocxDom(content);
   const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '') || 36;
-  return { content, fonts, sections, tabStops, defaultTabStop };
+  return { content, fonts, sections, tabStops, defaultTabStop, isDivided };
 }
 
 function makeNodesOf(quiet: Document): Options['h'] {

@@ -5,7 +5,8 @@ import {
   WORD_PREVIEW_CLASS_NAME,
 } from './sanitize-word.ts';
 import { numberWordPages } from './word-fields.ts';
-import { alignWordTabs, TAB_CLASS } from './word-tabs.ts';
+import { attachWordPages, SIDE_ALLOWANCE, WRAPPER_CLASS } from './word-sheets.ts';
+import { alignWordTabs } from './word-tabs.ts';
 import { resolveWordPreviewScale, type WordPreviewZoom } from './word-zoom.ts';
 
 export interface ShownWordPages {
@@ -19,29 +20,6 @@ interface WordReader {
   readonly onScale: (scale: number) => void;
   readonly openHref: (href: string) => void;
 }
-
-/** Between the pages and the edges of the pane, in pixels. */
-const SIDE_ALLOWANCE = 32;
-const WRAPPER_CLASS = `${WORD_PREVIEW_CLASS_NAME}-wrapper`;
-
-/** Sheets of paper, whatever the theme. Letters and sizes of the window end at the host. */
-const WORD_PREVIEW_SHADOW_CSS = `
-  :host { all: initial; display: block; color-scheme: light; }
-  .office-docx-body { display: flex; font-size: 10pt; }
-  .office-docx-body > .${WRAPPER_CLASS} {
-    display: block; width: max-content; margin: 0 auto; padding: 20px ${SIDE_ALLOWANCE / 2}px 0; background: none;
-  }
-  .office-docx-body > .${WRAPPER_CLASS} > section.${WORD_PREVIEW_CLASS_NAME} {
-    margin: 0 auto 20px; border: 1px solid rgb(0 0 0 / 14%); background: white; color: #1b1b1b;
-    box-shadow: 0 1px 6px rgb(0 0 0 / 16%);
-  }
-  .${WORD_PREVIEW_CLASS_NAME} a[${CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE}] {
-    text-decoration: underline; cursor: var(--mv-clickable-cursor, default);
-  }
-  .office-docx-body span.${TAB_CLASS} { font-size: 0; tab-size: 0; }
-  a[href^="#"] { cursor: var(--mv-clickable-cursor, default); }
-  :focus-visible { outline: 2px solid #2563eb; outline-offset: 1px; }
-`;
 
 /** Puts the pages into an element that lies in one that scrolls. */
 export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordPages {
@@ -80,12 +58,7 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
     shown = drawn;
     keepPlace(() => {
       takeFonts(drawn.fonts);
-      const base = document.createElement('style');
-      base.textContent = WORD_PREVIEW_SHADOW_CSS;
-      const body = document.createElement('div');
-      body.className = 'office-docx-body';
-      body.append(drawn.content);
-      root.replaceChildren(base, ...body.querySelectorAll(':scope > style'), body);
+      attachWordPages(root, drawn.content);
       numberWordPages([...findPages()], drawn.sections);
       fitDrawings(root);
       layOut(drawn);

@@ -122,6 +122,29 @@ test('pages end where the word processor ended them, and no text is left out', a
   ]);
 });
 
+test('a document that no word processor has divided ends its pages where the paper does', async () => {
+  const lines = Array.from({ length: 150 }, (_, index) => `Line ${index}.`);
+  const rows = lines.slice(75).map((line) => `<w:tr><w:tc>${paragraph(text(line))}</w:tc></w:tr>`);
+  const { root, pages } = await show(
+    await makeDocument(
+      `${lines
+        .slice(0, 75)
+        .map((line) => paragraph(text(line)))
+        .join(
+          '',
+        )}<w:tbl>${rows.join('')}</w:tbl><w:sectPr><w:headerReference w:type="default" r:id="header1"/>${PAPER}</w:sectPr>`,
+      { header1: paragraph(text('Head')) },
+    ),
+  );
+  const heights = Array.from(root.querySelectorAll('section'), ({ offsetHeight }) => offsetHeight);
+  expect(heights.length).toBeGreaterThan(1);
+  expect(Math.max(...heights)).toBeLessThan(1.05 * Math.min(...heights));
+  expect(pages().flatMap((page) => page.match(/Head|Line \d+\./g) ?? [])).toEqual(
+    expect.arrayContaining(lines),
+  );
+  expect(pages().every((page) => page.startsWith('Head Line'))).toBe(true);
+});
+
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
   const spy = `${location.origin}/spy`;
   const addresses = [
