@@ -37,8 +37,8 @@ export async function requestCloudApi(
   if (response.ok && responseType === 'bytes') return body;
 
   const payload = parseAnswer(new TextDecoder().decode(body));
-  // The page of a hotel's network or a proxy means neither that something is done nor that somebody is signed out.
-  if (payload === undefined && (response.ok || response.status === 401)) {
+  // The page of a hotel's network or a proxy means neither that something is done nor that it is forbidden or gone.
+  if (payload === undefined && response.status < 500) {
     throw unreachable(apiBase, 'Something else has answered in its place.');
   }
   if (!response.ok) throw refusal(response.status, payload);
