@@ -34,7 +34,10 @@ export interface IssuedCredential {
 export interface CloudPublishApi {
   /** Answers its id. */
   createProject(record: NewProject): Promise<string>;
-  issueCredential(record: ProjectOperation, secret: string): Promise<IssuedCredential>;
+  issueCredential(
+    record: ProjectOperation & { readonly secret_ref: string | null },
+    secret: string,
+  ): Promise<IssuedCredential>;
   /** False when the service refuses, since the project holds something. One that has gone is deleted. */
   abandonEmptyProject(record: ProjectOperation): Promise<boolean>;
   revokeCredential(record: ProjectOperation & { readonly credential_id: string | null }): Promise<void>;
@@ -86,7 +89,9 @@ export function createCloudPublishApi(requestSessionApi: RequestCloudApi): Cloud
 
     async issueCredential(record, secret) {
       const target = { kind: 'project_root', project_id: record.project_id };
-      const call = post({ target, mode: 'rw', credential: secret }, { ...once(record), ...CONTRACT });
+      // The first secret has the id of the operation; each later one is another request.
+      const key = { 'Idempotency-Key': record.secret_ref ?? record.operation_id };
+      const call = post({ target, mode: 'rw', credential: secret }, { ...key, ...CONTRACT });
       const message = 'Unable to issue the Project Git credential.';
       const path = `${pathOf(record)}/git-credentials`;
       const answer = await send(record, path, call, 'CREDENTIAL_FAILED', message);

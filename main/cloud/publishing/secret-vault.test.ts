@@ -17,7 +17,7 @@ test('a secret outlives the application, sealed; a foreign file or a missing key
   expect(await createCloudPublishSecretVault(folder, secrets).get(reference)).toBe('secret');
 
   const unprotected = createCloudPublishSecretVault(folder, { ...secrets, backend: () => 'basic_text' });
-  await expect(unprotected.put(other, 'secret')).rejects.toMatchObject({ code: 'JOURNAL_IO_FAILED' });
+  await expect(unprotected.put(other, 'secret')).rejects.toMatchObject({ code: 'CREDENTIAL_FAILED' });
   await expect(unprotected.get(reference)).rejects.toThrow('Unable to decrypt');
   renameSync(path.join(folder, file!), path.join(folder, `${other}.secret.json`));
   await expect(vault.get(other)).rejects.toThrow('Unable to decrypt');

@@ -61,5 +61,5 @@ export function createCloudPublishSecretVault(folder: string, secrets: SecretBox
 }
 
 function failure(message: string, cause?: unknown): Error {
-  return createPublishError('JOURNAL_IO_FAILED', message, cause !== undefined, cause);
+  return createPublishError('CREDENTIAL_FAILED', message, cause !== undefined, cause);
 }

@@ -10,7 +10,6 @@ import type { CloudTie } from '#local-api/git/cloud/cloud-tie.ts';
 import { prepareManagedCredential } from '#local-api/git/cloud/managed-credential.ts';
 import { CLOUD_GIT_CREDENTIAL_PREFIX } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishStage } from '#shared/cloud/cloud-publishing.ts';
-import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { codeOf } from '#shared/coded-error.ts';
 import type { RepositoryChanges } from '../../git/repository-changes.ts';
 import type { HeldRecord } from './held-record.ts';
@@ -49,9 +48,10 @@ export async function tieToProject(
   report('securing-credential');
   const secret = await ensureSecret(held, vault);
   if (held.entry.credential_id === null) {
+    const isFirst = held.entry.canonical_remote_url === null;
     const { id, username, remoteUrl } = await api.issueCredential(held.entry, secret);
     const issued = { credential_id: id, canonical_remote_url: remoteUrl, credential_username: username };
-    await held.save({ ...issued, ...marks.issued });
+    await held.save({ ...issued, ...(isFirst && marks.issued) });
   }
 
   report('configuring-remote');
@@ -73,17 +73,20 @@ export async function tieToProject(
   return secret;
 }
 
-/** The credential is made once: the cloud may know it already, although nobody has heard so. */
+/**
+ * The credential is made once: the cloud may know it already, although nobody has heard so. Another one follows only where
+ * it is lost, such as in a folder that was copied to another computer.
+ */
 async function ensureSecret(held: HeldRecord<CloudTie>, vault: CloudPublishSecretVault): Promise<string> {
-  if (held.entry.secret_ref === null) await held.save({ secret_ref: vault.createRef() });
-  const reference = held.entry.secret_ref!;
-  let secret = await vault.get(reference);
-  if (secret === null) {
-    if (held.entry.secret_stored) {
-      throw createPublishError('CREDENTIAL_FAILED', 'Protected Git credential is unavailable.');
+  const { operation_id, secret_ref: known, secret_stored: isStored } = held.entry;
+  let secret = known && (await vault.get(known));
+  if (!secret) {
+    if (known === null) await held.save({ secret_ref: operation_id });
+    else if (isStored) {
+      await held.save({ secret_ref: vault.createRef(), secret_stored: false, credential_id: null });
     }
     secret = CLOUD_GIT_CREDENTIAL_PREFIX + randomBytes(32).toString('base64url');
-    await vault.put(reference, secret);
+    await vault.put(held.entry.secret_ref!, secret);
   }
   if (!held.entry.secret_stored) await held.save({ secret_stored: true });
   return secret;
