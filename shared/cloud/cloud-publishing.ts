@@ -130,6 +130,8 @@ export type CloudInitializationResult =
       /** Null when nothing is under way. */
       readonly state: CloudInitializationState | null;
       readonly gitStatus?: WorkspaceGitStatus;
+      /** How far a start has come that goes on now, perhaps in another window. */
+      readonly runningStage?: CloudPublishStage;
       /** After a cleanup that was not allowed to delete the project. */
       readonly emptyProjectMayRemain?: true;
     }
@@ -154,7 +156,7 @@ export type CloudConnectResult =
       readonly operationId: string | null;
     };
 
-/** In the order in which they come. */
+/** In the order in which they come. Publishing ends with one of the last two. */
 export type CloudPublishStage =
   | 'validating'
   | 'creating-project'
@@ -164,7 +166,8 @@ export type CloudPublishStage =
   | 'uploading'
   | 'confirming'
   | 'finalizing'
-  | 'completed';
+  | 'completed'
+  | 'stopped';
 
 export interface CloudPublishProgress {
   readonly rootPath: string;

@@ -29,6 +29,11 @@ export function createInitialRecord(
   };
 }
 
+/** Whoever holds the record of such a one, and does not upload himself, knows that its push was interrupted. */
+export function isUploading({ push_state }: Pick<CloudInitializationRecord, 'push_state'>): boolean {
+  return push_state === 'uploading' || push_state === 'confirming';
+}
+
 /** The push has ended like this, and so has its attempt. */
 export function endAttempt({ attempt }: CloudInitializationRecord, state: EndedAttemptState) {
   return { push_state: state, attempt: archiveAttempt(attempt, state) };

@@ -7,6 +7,7 @@ import type {
 } from '#shared/cloud/cloud-publishing.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { CloudInitializationFacts } from './initialization-facts.ts';
+import { isUploading } from './initialization-record.ts';
 
 /** What pages see of a publishing, and what they can offer to do about it. */
 export function deriveCloudInitializationState(
@@ -19,8 +20,6 @@ export function deriveCloudInitializationState(
   const project = deriveProject(record);
   const isAdvanced = typeof facts.sourceTip === 'string' && facts.sourceTip !== attempt.commit_oid;
 
-  const isUploading = ['uploading', 'confirming'].includes(record.push_state);
-
   function deriveLocal(): CloudLocalState {
     if (facts.localRemoteConflict) return 'remote-conflict';
     if (facts.sourceTip === null) return 'source-missing';
@@ -31,7 +30,7 @@ export function deriveCloudInitializationState(
 
   function listActions(): readonly CloudInitializationAction[] {
     if (record.cleanup_state !== 'none' || project === 'unavailable') return ['finish-cleanup'];
-    if (project === 'published' || project === 'deleted' || isUploading) return [];
+    if (project === 'published' || project === 'deleted' || isUploading(record)) return [];
     const push = (): CloudInitializationAction | null => {
       if (record.push_state === 'uncertain') return 'reconcile';
       if (facts.localRemoteConflict) return null;

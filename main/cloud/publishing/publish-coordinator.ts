@@ -12,7 +12,7 @@ import type {
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { resolveRepositoryContext, type RepositoryContext } from './cloud-runs.ts';
 import { cleanUpProject } from './empty-project-cleanup.ts';
-import { holdRecord, type HeldRecord } from './held-record.ts';
+import { holdRecord } from './held-record.ts';
 import { readFacts } from './initialization-facts.ts';
 import { deriveCloudInitializationState } from './initialization-state.ts';
 import { describePublishFailure } from './publish-failure.ts';
@@ -36,8 +36,9 @@ export interface CloudPublishCoordinator {
 interface RunningStart {
   readonly request: string;
   readonly result: Promise<CloudInitializationResult>;
-  /** As pages have heard last. */
+  /** What pages have heard last. */
   state: CloudInitializationState | null;
+  stage: CloudPublishStage;
 }
 
 /** Publishes folders as new projects on the cloud, each with a record that outlives the application. */
@@ -46,13 +47,15 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
   /** By checkout. */
   const starts = new Map<string, RunningStart>();
   const reads = new Map<string, Promise<CloudInitializationResult>>();
+  /** The folders in which windows have opened each checkout: all of them hear how it goes. */
+  const folders = new Map<string, Set<string>>();
 
   async function getState(given: Unchecked<CloudFolderRequest>): Promise<CloudInitializationResult> {
     const request = normalizeReadRequest(given);
-    const context = await resolveRepositoryContext(request.rootPath);
+    const context = await openFolder(request.rootPath);
     const { gitDir } = context.repository;
     const running = starts.get(gitDir);
-    if (running) return { ok: true, state: running.state };
+    if (running) return { ok: true, state: running.state, runningStage: running.stage };
     if (!(await journal.read(context.repository))) return { ok: true, state: null };
 
     const key = JSON.stringify([gitDir, request]);
@@ -60,6 +63,13 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
       reads.get(key) ?? runs.run(context, request, (signal) => readPending(request, context, signal));
     reads.set(key, read);
     return read.finally(() => reads.delete(key));
+  }
+
+  async function openFolder(rootPath: string): Promise<RepositoryContext> {
+    const context = await resolveRepositoryContext(rootPath);
+    const { gitDir } = context.repository;
+    folders.set(gitDir, (folders.get(gitDir) ?? new Set()).add(rootPath));
+    return context;
   }
 
   async function readPending(
@@ -83,7 +93,7 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
 
   async function startOrResume(given: Unchecked<CloudStartRequest>): Promise<CloudInitializationResult> {
     const request = normalizeStartRequest(given);
-    const context = await resolveRepositoryContext(request.rootPath);
+    const context = await openFolder(request.rootPath);
     const { gitDir } = context.repository;
     const text = JSON.stringify(request);
     const running = starts.get(gitDir);
@@ -92,9 +102,16 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
       const message = 'A different Cloud initialization action is already running for this repository.';
       throw createPublishError('IDENTITY_MISMATCH', message);
     }
-    const result = runs.run(context, request, (signal) => publish(request, context, signal));
-    starts.set(gitDir, { request: text, result, state: null });
-    return result.finally(() => starts.delete(gitDir));
+    const result = runs
+      .run(context, request, (signal) => publish(request, context, signal))
+      .catch(answerFailure)
+      .then((ended) => {
+        starts.delete(gitDir);
+        if (!ended.ok) tell(context, 'stopped', ended.state);
+        return ended;
+      });
+    starts.set(gitDir, { request: text, result, state: null, stage: 'validating' });
+    return result;
   }
 
   async function publish(
@@ -108,7 +125,10 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
       throw createPublishError('IDENTITY_MISMATCH', message);
     }
     const pending = await openRun(context, signal);
-    const run = pending ?? createRun(context, signal, await beginPublishing(request, context, journal));
+    const held = pending?.held ?? (await beginPublishing(request, context, journal));
+    const report = (stage: CloudPublishStage) =>
+      tell(context, stage, deriveCloudInitializationState(held.entry));
+    const run = { rootPath: context.rootPath, held, services, signal, report };
     try {
       if (pending) {
         assertOwner(run.held.entry, request);
@@ -138,45 +158,47 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
 
   /** Null when nothing is pending. */
   async function openRun(context: RepositoryContext, signal: AbortSignal): Promise<PublishRun | null> {
-    const record = await journal.read(context.repository);
-    return record && createRun(context, signal, holdRecord(journal, context.repository, record));
-  }
-
-  function createRun(
-    context: RepositoryContext,
-    signal: AbortSignal,
-    held: HeldRecord<CloudInitializationRecord>,
-  ): PublishRun {
-    const { rootPath } = context;
-    return { rootPath, held, services, signal, report: (stage) => tell(context, stage, held.entry) };
+    const { rootPath, repository } = context;
+    const record = await journal.read(repository);
+    if (record === null) return null;
+    const held = holdRecord(journal, repository, record);
+    /** Whoever looks may find it published. */
+    const report = (stage: CloudPublishStage) => {
+      if (stage === 'completed') tell(context, stage, deriveCloudInitializationState(held.entry));
+    };
+    return { rootPath, held, services, signal, report };
   }
 
   function tell(
-    { rootPath, repository }: RepositoryContext,
+    { repository: { gitDir } }: RepositoryContext,
     stage: CloudPublishStage,
-    record: CloudInitializationRecord | null,
+    state: CloudInitializationState | null,
   ): void {
-    const state = record && deriveCloudInitializationState(record);
-    const running = starts.get(repository.gitDir);
-    if (running) running.state = state;
-    const updatedAt = new Date().toISOString();
-    services.onProgress({ rootPath, operationId: record?.operation_id ?? null, stage, state, updatedAt });
+    const running = starts.get(gitDir);
+    if (running) Object.assign(running, { state, stage });
+    const progress = {
+      operationId: state?.operationId ?? null,
+      stage,
+      state,
+      updatedAt: new Date().toISOString(),
+    };
+    for (const rootPath of folders.get(gitDir) ?? []) services.onProgress({ rootPath, ...progress });
   }
 
   const answering =
     <Given>(answer: (given: Given) => Promise<CloudInitializationResult>) =>
     (given: Given): Promise<CloudInitializationResult> =>
-      answer(given).catch((error: unknown) => ({
-        ok: false,
-        state: null,
-        error: describePublishFailure(error),
-      }));
+      answer(given).catch(answerFailure);
 
   return Object.freeze({
     getState: answering(getState),
     startOrResume: answering(startOrResume),
     cleanup: answering(cleanup),
   });
+}
+
+function answerFailure(error: unknown): CloudInitializationResult {
+  return { ok: false, state: null, error: describePublishFailure(error) };
 }
 
 /** Another account goes on with nothing that this one has begun, and changes nothing of it. */

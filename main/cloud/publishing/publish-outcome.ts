@@ -6,7 +6,7 @@ import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { CloudInitializationResult } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
 import { statusOf } from '../account/cloud-api.ts';
-import { endAttempt } from './initialization-record.ts';
+import { endAttempt, isUploading } from './initialization-record.ts';
 import { deriveCloudInitializationState } from './initialization-state.ts';
 import { readFacts } from './initialization-facts.ts';
 import type { PublishRun } from './publish-services.ts';
@@ -34,8 +34,7 @@ export async function settleByMain(
   const { rootPath, held, signal } = run;
   const { entry } = held;
   if (entry.push_state === 'accepted') return finishPublishing(run, null);
-  // Whoever reads this while the record is his knows that nobody uploads any more.
-  if (['uploading', 'confirming'].includes(entry.push_state)) await held.save(endAttempt(entry, 'uncertain'));
+  if (isUploading(entry)) await held.save(endAttempt(entry, 'uncertain'));
   const secret = entry.remote_add_intent && (await readSecret(run));
   if (!secret) return null;
 
@@ -112,8 +111,9 @@ export async function endWithFailure(run: PublishRun, error: unknown): Promise<C
     return { ok: false, state: null, error: failure };
   }
   const isRefused = !retryable && isPublishError(error) && statusOf(error.cause) !== null;
-  if (held.entry.project_id === null && isRefused) {
-    // There is no project, and never will be: the next one may be asked for in another way.
+  if (held.entry.project_id === null && held.entry.attempt_count === 1 && isRefused) {
+    // There is no project, and never will be: the next one may be asked for in another way. After an earlier attempt,
+    // whose answer was lost, there may be one.
     await forgetOperation(held, services.vault).catch(() => {});
     return { ok: false, state: null, error: failure };
   }
@@ -134,6 +134,9 @@ export async function endWithFailure(run: PublishRun, error: unknown): Promise<C
       logPublishEvent('empty_project_retained', held.entry, { error_code: code, outcome: 'retained' });
     }
   }
-  const facts = await readFacts(rootPath, held.entry).catch(() => ({}));
-  return { ok: false, state: deriveCloudInitializationState(held.entry, facts), error: failure };
+  const { entry } = held;
+  // A full disk keeps that from being written down, and the user from nothing.
+  const ended = isUploading(entry) ? { ...entry, ...endAttempt(entry, 'uncertain') } : entry;
+  const facts = await readFacts(rootPath, ended).catch(() => ({}));
+  return { ok: false, state: deriveCloudInitializationState(ended, facts), error: failure };
 }

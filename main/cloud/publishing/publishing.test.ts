@@ -190,6 +190,11 @@ test.each([2, 5, 6])(
 
 test.each<[failure: string, Parameters<CloudServer['fail']>[0], code: string | null]>([
   ['an organization that refuses', { call: 'POST /projects/', status: 403 }, 'PERMISSION_DENIED'],
+  [
+    'a proxy that says it is gone',
+    { call: '/git-credentials', page: 'Gone', status: 404 },
+    'CREDENTIAL_FAILED',
+  ],
   ['a remote that cannot be reached', { call: 'git-upload-pack', status: 500 }, 'REMOTE_CONFIG_FAILED'],
   ['a push that is refused', { call: 'git-receive-pack', status: 403 }, 'PERMISSION_DENIED'],
   ['a push whose answer is lost', { call: '/git-receive-pack', cut: 'after' }, null],
@@ -198,7 +203,26 @@ test.each<[failure: string, Parameters<CloudServer['fail']>[0], code: string | n
   const life = startLife();
   const result = await life.start();
   expect(result).toMatchObject(code === null ? { ok: true } : { ok: false, error: { code } });
-  if (code !== null) expect(await goOn(life)).toMatchObject({ ok: true });
+  if (code !== null) {
+    expect(life.onProgress.mock.lastCall).toMatchObject([{ rootPath: root, stage: 'stopped' }]);
+    expect(await goOn(life)).toMatchObject({ ok: true });
+  }
+  await expectPublished();
+});
+
+test('a folder that comes from another computer, and has lost its branch, is published all the same', async () => {
+  await startLife(10).start();
+  for (const place of ['vault', 'keyring']) rmSync(path.join(home, place), { recursive: true });
+  mkdirSync(path.join(home, 'keyring'));
+  await git('branch', '--move', 'work', 'garden');
+  const life = startLife();
+  const { state } = await life.getState(folder);
+  expect(state).toMatchObject({
+    local: 'source-missing',
+    availableActions: ['choose-source', expect.anything()],
+  });
+  expect(await life.start('choose-source', 'garden')).toMatchObject({ ok: true });
+  await git('branch', '--move', 'garden', 'work');
   await expectPublished();
 });
 

@@ -11,7 +11,7 @@ import { CloudContext, useCloud, useCloudAnswer, type Cloud } from '../answers/c
 import { CloudRecovery } from '../project/cloud-recovery.tsx';
 import { useCloudProjectResolution } from '../project/use-cloud-project-resolution.ts';
 import { CloudSignInEntry } from '../session/cloud-sign-in-entry.tsx';
-import { CloudPublishView, useFolderPublishing } from '../publish/cloud-publish-view.tsx';
+import { CloudPublishView, isFilledByOthers, useFolderPublishing } from '../publish/cloud-publish-view.tsx';
 import type { CloudPublishing } from '../publish/cloud-publishing.ts';
 import { deriveCloudSessionViewState } from '../session/cloud-session-view.ts';
 import { CloudLanding } from './cloud-landing.tsx';
@@ -116,7 +116,8 @@ function CloudPublishableRoute({
 }: CloudProjectRouteProps & { readonly publishing: CloudPublishing }): ReactNode {
   const { resolution, page } = props;
   const { workspace, git } = page;
-  const { state, isBusy } = useFolderPublishing(publishing, workspace.path);
+  const folder = useFolderPublishing(publishing, workspace.path);
+  const { state, isBusy } = folder;
   const { status } = resolution.context;
   const isPublished = state?.project === 'published';
   const isFound = status !== 'local-only' && status !== 'resolving';
@@ -125,9 +126,9 @@ function CloudPublishableRoute({
     if (isFound) publishing.settle(workspace.path);
     else git.refresh();
   }, [isPublished, isFound, publishing, workspace.path, git]);
-  const isUnderWay = isBusy || (state !== null && !(isPublished && isFound));
+  const isUnderWay = isBusy || isFilledByOthers(folder) || (state !== null && !(isPublished && isFound));
   return isUnderWay || status === 'local-only' ? (
-    <CloudPublishView publishing={publishing} workspace={workspace} git={git} />
+    <CloudPublishView key={workspace.path} publishing={publishing} workspace={workspace} git={git} />
   ) : (
     <CloudProjectRoute {...props} />
   );

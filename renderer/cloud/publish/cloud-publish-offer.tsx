@@ -79,8 +79,11 @@ export function CloudPublishOffer({
           </Button>
         </small>
       )}
-      {obstacle !== null && <small role="alert">{t(obstacle)}</small>}
-      {failure && <small role="alert">{formatCloudInitializeError(failure, t)}</small>}
+      {(obstacle !== null || failure) && (
+        <small role="alert">
+          {obstacle === null ? formatCloudInitializeError(failure!, t) : t(obstacle)}
+        </small>
+      )}
       {notice && <small role="status">{t(NOTICES[notice])}</small>}
       <Button
         tone="primary"

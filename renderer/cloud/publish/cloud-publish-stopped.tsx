@@ -35,6 +35,7 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
   const next = availableActions.find((action) => action !== 'delete-empty-project');
   const branch = status.branch === 'detached' ? null : status.branch;
   const isOtherSource = next === 'choose-source';
+  const lacksBranch = isOtherSource && branch === null;
 
   function goOn(action: CloudStartAction): void {
     setAsks(null);
@@ -50,15 +51,18 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
 
   return (
     <CloudLanding title={formatCloudPublishStatus(state, t)} detail={formatCloudPublishDescription(state, t)}>
+      {lacksBranch && <small role="alert">{t('cloud.message.project-publish-branch-required')}</small>}
       {failure && <small role="alert">{formatCloudInitializeError(failure, t)}</small>}
       <div className="cloud-landing-buttons">
         {next && next !== 'finish-cleanup' && (
           <Button
             tone="primary"
-            disabled={isOffline || (isOtherSource && branch === null)}
+            disabled={isOffline || lacksBranch}
             onClick={() => (upperFolder === null ? goOn(next) : setAsks('upper-folder'))}
           >
-            {t(`cloud.initialize.action.${next}`, { branch: bidiIsolate(branch ?? '') })}
+            {lacksBranch
+              ? t('cloud.initialize.enableGitAndPublish')
+              : t(`cloud.initialize.action.${next}`, { branch: bidiIsolate(branch ?? '') })}
           </Button>
         )}
         {next === 'finish-cleanup' && (

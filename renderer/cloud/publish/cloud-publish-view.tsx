@@ -1,6 +1,7 @@
 import { useEffect, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { Button } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { useCloud } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
@@ -20,6 +21,11 @@ export function useFolderPublishing(publishing: CloudPublishing, rootPath: strin
   return useStoreState(publishing.follow(rootPath));
 }
 
+/** The folder is connected with the project, in which somebody else was faster. Its user hears so once. */
+export function isFilledByOthers({ isBusy, failure }: FolderPublishing): boolean {
+  return !isBusy && failure?.code === 'REMOTE_REF_CONFLICT';
+}
+
 interface CloudPublishViewProps extends Pick<CloudPageProps, 'workspace' | 'git'> {
   readonly publishing: CloudPublishing;
 }
@@ -30,6 +36,18 @@ export function CloudPublishView({ publishing, workspace, git }: CloudPublishVie
   const folder = useStoreState(publishing.follow(workspace.path));
   const { status } = useStoreState(git);
   const { isUnknown, isBusy, state, step, stepSince } = folder;
+  if (isFilledByOthers(folder)) {
+    return (
+      <CloudLanding
+        title={t('cloud.initialize.status.pushConflict')}
+        detail={t('cloud.initialize.pushConflictDescription')}
+      >
+        <Button tone="primary" onClick={() => publishing.settle(workspace.path)}>
+          {t('cloud.route.contents.label')}
+        </Button>
+      </CloudLanding>
+    );
+  }
   if (!status || (isUnknown && !isBusy)) {
     return <CloudLoadingState label={t('cloud.initialize.loadingRepository')} />;
   }

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '#ui/kit/styles/index.css';
-import type { CloudInitializationState, CloudStartRequest } from '#shared/cloud/cloud-publishing.ts';
+import type {
+  CloudInitializationState,
+  CloudPublishProgress,
+  CloudStartRequest,
+} from '#shared/cloud/cloud-publishing.ts';
 import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
@@ -70,4 +74,23 @@ test('a folder is published where it was meant to go, once, and goes on where it
     { organizationId: 'org-2', confirmedFolder: 'Farm' },
     { operationId: 'operation-1', action: 'retry-push', confirmedFolder: 'Farm' },
   ]);
+});
+
+test('what another window publishes is only followed until it has stopped', async () => {
+  let tell: (progress: CloudPublishProgress) => void;
+  await showCloudDialog({
+    remote: null,
+    desktop: {
+      services: ['cloud-account', 'cloud-publishing'],
+      onCloudInitializationProgress(listener: typeof tell) {
+        tell = listener;
+        return () => {};
+      },
+      cloudInitializationGetState: async () => ({ ok: true, state: stopped, runningStage: 'uploading' }),
+    },
+  });
+  await expect.element(page.getByRole('status')).toHaveTextContent('Upload the history');
+  await expect.element(button('Try again')).not.toBeInTheDocument();
+  tell!({ rootPath: '/meadow', operationId: null, stage: 'stopped', state: stopped, updatedAt: '' });
+  await expect.element(button('Try again')).toBeVisible();
 });

@@ -71,13 +71,20 @@ export function createCloudPublishing(
     return store;
   }
 
-  function hear({ rootPath, stage, state }: CloudPublishProgress): void {
+  /** Also of a publishing that another window has begun: this one shows how it goes, and offers nothing meanwhile. */
+  function hear({
+    rootPath,
+    stage,
+    state,
+  }: Pick<CloudPublishProgress, 'rootPath' | 'stage' | 'state'>): void {
     const store = storeOf(rootPath);
-    const { step, stepSince } = store.getState();
-    const reached = reachStep(step, stage);
+    const { step, stepSince, isBusy } = store.getState();
+    const reached = reachStep(isBusy ? step : 0, stage);
     store.set({
+      isUnknown: false,
+      isBusy: stage !== 'completed' && stage !== 'stopped',
       step: reached,
-      stepSince: reached === step ? stepSince : Date.now(),
+      stepSince: isBusy && reached === step ? stepSince : Date.now(),
       ...(state && { state }),
     });
   }
@@ -126,7 +133,9 @@ export function createCloudPublishing(
       const result = await desktop.cloudInitializationGetState(folder).catch(() => null);
       const { isBusy, userId } = store.getState();
       if (isBusy || userId !== folder.userId) return;
-      if (result?.ok) take(store, result);
+      if (result?.ok && result.runningStage) {
+        hear({ rootPath, stage: result.runningStage, state: result.state });
+      } else if (result) take(store, result);
       else store.set({ isUnknown: false });
     },
     async publish(rootPath, request) {
@@ -146,7 +155,7 @@ export function createCloudPublishing(
       if (!result?.ok) return;
       store.set({ notice: result.emptyProjectMayRemain ? 'empty-project-remains' : 'cleanup-completed' });
     },
-    settle: (rootPath) => storeOf(rootPath).set({ state: null, notice: null }),
+    settle: (rootPath) => storeOf(rootPath).set({ state: null, notice: null, failure: null }),
     start: () => desktop.onCloudInitializationProgress(hear),
   } satisfies CloudPublishing);
 }

@@ -13,6 +13,7 @@ const STEP_OF: Readonly<Record<CloudPublishStage, number>> = {
   confirming: 4,
   finalizing: 4,
   completed: PUBLISH_STEPS.length,
+  stopped: 0,
 };
 
 /** Some stages are reported twice within an attempt. */

@@ -63,6 +63,7 @@ export function formatCloudPublishDescription(state: CloudInitializationState, t
   if (push === 'uncertain') return t('cloud.initialize.pushUncertainDescription');
   if (push === 'conflict') return t('cloud.initialize.pushConflictDescription');
   if (project === 'unavailable') return t('cloud.initialize.projectUnavailable');
+  if (local === 'remote-conflict') return t('cloud.initialize.remoteConflict');
   if (local === 'source-missing') return t('cloud.initialize.sourceMissingDescription', names);
   if (local === 'source-advanced') return t('cloud.initialize.sourceAdvancedDescription', names);
   return t('cloud.initialize.emptyProjectDescription', names);
