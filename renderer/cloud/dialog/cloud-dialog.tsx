@@ -81,7 +81,7 @@ function DialogContent({
           onOpenGitSettings={onOpenGitSettings}
         />
       ) : (
-        <CloudSignInEntry />
+        <CloudSignInEntry icon={route === DEFAULT_CLOUD_ROUTE ? undefined : route.icon} />
       )}
     </SectionedDialog>
   );

@@ -1,3 +1,4 @@
+import { Lock, TriangleAlert, WifiOff } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
@@ -28,9 +29,11 @@ export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
   const { t } = useLocalization();
   const [isLeaving, setIsLeaving] = useState(false);
   const isOffline = status === 'temporarily-unavailable';
+  const isOfAccount = OF_THE_ACCOUNT.includes(status);
   const reason = detail ?? (failure && explainCloudFailure(failure, t)) ?? '';
   return (
     <CloudLanding
+      icon={isOffline ? WifiOff : isOfAccount ? Lock : TriangleAlert}
       title={t(isOffline ? 'cloud.offline' : 'cloud.recovery.title')}
       detail={t(`cloud.recovery.${status}`, { detail: bidiIsolate(reason) })}
     >
@@ -38,7 +41,7 @@ export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
         <Button tone="primary" disabled={isLoading} onClick={onRetry}>
           {t('cloud.common.tryAgain')}
         </Button>
-        {OF_THE_ACCOUNT.includes(status) && (
+        {isOfAccount && (
           <Button onClick={() => setIsLeaving(true)}>{t('cloud.recovery.useAnotherAccount')}</Button>
         )}
         <Button onClick={onOpenGitSettings}>{t('cloud.auth.gitSyncDetails')}</Button>

@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -8,8 +9,8 @@ import { useCloud } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
 import { useCloudSignIn } from './use-cloud-sign-in.ts';
 
-/** Leads from any page of the cloud through the browser and back. */
-export function CloudSignInEntry(): ReactNode {
+/** Leads from any page of the cloud, whose sign it shows, through the browser and back. */
+export function CloudSignInEntry({ icon }: { readonly icon: LucideIcon | undefined }): ReactNode {
   const { t } = useLocalization();
   const { desktop, account } = useCloud();
   const state = useStoreState(account);
@@ -23,6 +24,7 @@ export function CloudSignInEntry(): ReactNode {
   };
   return (
     <CloudLanding
+      icon={icon}
       title={t(isInBrowser ? 'cloud.auth.finishInBrowser' : 'cloud.auth.signInToCloud')}
       detail={
         isInBrowser

@@ -37,6 +37,7 @@ export function DesktopDialog({
   const backdropRef = useRef<HTMLDivElement>(null);
   const [focusedBefore] = useState(() => document.activeElement);
   const pressedOnBackdrop = useRef(false);
+  const isUsed = useRef(false);
 
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
     if (event.isComposing || event.defaultPrevented || !onClose || dismissalPolicy === 'action-required')
@@ -80,6 +81,14 @@ export function DesktopDialog({
     };
   }, [focusedBefore]);
 
+  /** Who opens a dialog with a double click means nothing that has appeared below the pointer. */
+  function ignoreSecondClick(event: MouseEvent<HTMLDivElement>): void {
+    isUsed.current ||= event.detail < 2;
+    if (isUsed.current) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
   function handleClick(event: MouseEvent<HTMLDivElement>): void {
     event.stopPropagation(); // React would pass it on to the row that renders this dialog
     const wholeClickOnBackdrop = pressedOnBackdrop.current && event.target === event.currentTarget;
@@ -95,6 +104,7 @@ export function DesktopDialog({
       data-desktop-dialog-root="true"
       data-native-surface-occluder="true"
       data-window-no-drag="true"
+      onClickCapture={ignoreSecondClick}
       onClick={handleClick}
     >
       {children}

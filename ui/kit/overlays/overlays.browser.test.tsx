@@ -199,6 +199,31 @@ test('only a whole click on the backdrop closes a dialog', async () => {
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
+test('a double click opens a dialog, and does nothing in it', async () => {
+  const remove = vi.fn();
+  function Opening(): ReactNode {
+    const [isOpen, setIsOpen] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setIsOpen(true)}>Open</Button>
+        {isOpen && (
+          <TestDialog name="one" onClose={() => setIsOpen(false)}>
+            <button type="button" style={{ position: 'fixed', inset: 0 }} onClick={remove}>
+              Delete
+            </button>
+          </TestDialog>
+        )}
+      </>
+    );
+  }
+  render(<Opening />);
+  await userEvent.dblClick(page.getByRole('button', { name: 'Open' }));
+  await expect.element(page.getByRole('dialog', { name: 'one' })).toBeVisible();
+  expect(remove).not.toHaveBeenCalled();
+  await page.getByRole('button', { name: 'Delete' }).click();
+  expect(remove).toHaveBeenCalledOnce();
+});
+
 test('a menu is used with the keyboard alone', async () => {
   render(<TestMenu />);
   await press('{Tab}{Enter}');
