@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
+import { useDeferredValue, useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
@@ -68,6 +68,7 @@ export function ContextMapSurface({
     expandedFolderPaths,
     filesVisibility,
   });
+  const isLimitShown = useDeferredValue(graph?.truncated === true && graph.hasLinks); // the lines come first
   const projection = useMemo(
     () => graph && buildFolderRelationshipProjection(graph, expandedFolderPaths),
     [graph, expandedFolderPaths],
@@ -182,7 +183,7 @@ export function ContextMapSurface({
     <section className="folder-relationship-view" aria-label={t('workspace.relationships.title')}>
       <div className="folder-relationship-body" data-mv-scrollbar="content">
         {drawBody()}
-        {graph?.truncated && graph.hasLinks && (
+        {graph && isLimitShown && (
           <div className="folder-relationship-limit-note" role="status">
             {t('workspace.relationships.truncated', { count: graph.scannedFileCount })}
           </div>

@@ -54,6 +54,7 @@ export async function loadFolderRelationshipGraph(
   if (notes.length === 0) return { ...entries, hasLinks: true };
   options.onEntries?.(entries);
   const { backlinks, indexedDocumentCount } = await indexLinks(notes, entries.documentNodes, options);
+  await nextTask();
   return { ...entries, backlinks, indexedDocumentCount, hasLinks: true };
 }
 
