@@ -38,7 +38,7 @@ export function useCloudWorkspace(
   useEffect(() => (isUsed ? cloud.start() : undefined), [isUsed, cloud]);
   if (!cloud) return null;
   return {
-    settingsRows: { experimental: <CloudWorkspaceRow /> },
+    settingsRows: { experimental: { cloudWorkspace: <CloudWorkspaceRow /> } },
     settingsSections: [
       {
         group: 'application',

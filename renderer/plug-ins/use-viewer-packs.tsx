@@ -18,7 +18,7 @@ export function useViewerPacks(): WindowFeature | null {
   const { enableViewerPlugins } = usePreference(experimentalSettings);
   const [isOpen, setIsOpen] = useState(false);
   if (!viewerPacks || !installedViewerPacks) return null;
-  const settingsRows = { experimental: <ViewerPluginsRow /> };
+  const settingsRows = { experimental: { viewerPlugins: <ViewerPluginsRow /> } };
   if (!enableViewerPlugins) return { settingsRows };
   return {
     settingsRows,

@@ -101,7 +101,9 @@ function listOwnSections({
       labelId: 'settings.experimental.title',
       icon: FlaskConical,
       view: (
-        <ExperimentalSettingsSection>{rows(({ experimental }) => experimental)}</ExperimentalSettingsSection>
+        <ExperimentalSettingsSection
+          featureRows={Object.assign({}, ...features.map(({ settingsRows }) => settingsRows?.experimental))}
+        />
       ),
     },
     ...projects.map((workspace): SettingsSection => ({

@@ -81,10 +81,15 @@ export interface SettingsSection {
   readonly view: ReactNode;
 }
 
+/** Each has its place among the others that can be tried. */
+export type ExperimentalRows = Readonly<
+  Partial<Record<'viewerPlugins' | 'gitAutoCommit' | 'cloudWorkspace', ReactNode>>
+>;
+
 /** On pages of the settings that belong to no feature. */
 export interface SettingsRows {
   readonly general?: ReactNode;
-  readonly experimental?: ReactNode;
+  readonly experimental?: ExperimentalRows;
   /** On the page of each project. */
   readonly project?: (rootPath: string) => ReactNode;
 }

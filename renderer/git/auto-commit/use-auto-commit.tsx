@@ -14,7 +14,7 @@ export function useAutoCommit({ desktop }: WindowContext): WindowFeature | null 
   if (!hasService(desktop, 'git-auto-commit')) return null;
   return {
     settingsRows: {
-      experimental: <AutoCommitOptInRow desktop={desktop} />,
+      experimental: { gitAutoCommit: <AutoCommitOptInRow desktop={desktop} /> },
       project: (rootPath) => <AutoCommitSettings desktop={desktop} rootPath={rootPath} />,
     },
   };
