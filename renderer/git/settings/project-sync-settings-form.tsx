@@ -72,7 +72,7 @@ export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): Re
             label={t('settings.cloud.backupService')}
             value={backup.service}
             options={servicesWith(backup.service)}
-            onChange={(service) => changeBackup({ service })}
+            onChange={(service) => changeBackup({ service, ...(service === 'marrovek' && { branch: null }) })}
           />
           <SettingsSelectRow
             label={t('settings.cloud.backupRemote')}
