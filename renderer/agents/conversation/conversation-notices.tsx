@@ -61,7 +61,11 @@ export function ConversationNotices({
           onOpenModels={onOpenModels}
           signIn={
             hasService(desktop, 'cloud-account') && (
-              <CloudSignInButton desktop={desktop} reason={t('agent.hindrance.withoutModel.signIn')} />
+              <CloudSignInButton
+                desktop={desktop}
+                reason={t('agent.hindrance.withoutModel.signIn')}
+                signedIn={t('agent.hindrance.withoutModel.signedIn')}
+              />
             )
           }
         />

@@ -12,15 +12,23 @@ interface CloudSignInButtonProps {
   readonly desktop: DesktopWith<'cloud-account'>;
   /** What an account is good for here. */
   readonly reason: string;
+  /** For those who have one, and what they wait for. */
+  readonly signedIn: string;
 }
 
-/** Nothing for those who are signed in. */
-export function CloudSignInButton({ desktop, reason }: CloudSignInButtonProps): ReactNode {
+export function CloudSignInButton({ desktop, reason, signedIn }: CloudSignInButtonProps): ReactNode {
   const account = useMadeFor([desktop], () => createCloudAccountStore(desktop));
   const state = useStoreState(account);
   const { busy, error, notice, signIn } = useCloudSignIn(desktop, state);
   const { t } = useLocalization();
-  if (state.session || state.isRestoring) return null;
+  if (state.isRestoring) return null;
+  if (state.session) {
+    return (
+      <small className="cloud-sign-in-note" role="status">
+        {signedIn}
+      </small>
+    );
+  }
   return (
     <>
       <small className="cloud-sign-in-note" role={error === null ? 'status' : 'alert'}>

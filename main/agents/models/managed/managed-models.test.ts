@@ -119,6 +119,20 @@ test('a cloud that is silent says so, and what it has told before still counts',
   expect(connection).toMatchObject({ status: 'stale', models: [{ id: 'echo' }] });
 });
 
+test('whoever waits for a cloud that is silent gets its models once it answers', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { told, signIn, findConnection } = startLife();
+  expect(await findConnection()).toBeUndefined();
+  const expectStatus = (status: string) =>
+    expect.poll(() => told.at(-1)?.connections[0]?.status).toBe(status);
+  cloud.fail({ call: 'GET /ai/catalog', cut: 'before' });
+  await signIn();
+  await expectStatus('failed');
+  vi.advanceTimersByTime(30_000);
+  await expectStatus('ready');
+});
+
 test('an answer ends with its lease, and one that has not begun is refused', async () => {
   const { models, signIn, borrow } = startLife();
   await signIn();

@@ -39,6 +39,8 @@ interface ManagedLease extends ManagedAccess {
 }
 
 const REST_MS = 15_000;
+/** Whoever waits for the cloud need not ask again. */
+const RETRY_MS = 30_000;
 /** Whose account and which service it is stands in the id, and nothing else could be changed. */
 const SECURITY_GENERATION = 1;
 
@@ -50,6 +52,7 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
   let errorCode: ModelConnectionErrorCode | null = null;
   let reading: Promise<void> | null = null;
   let readAt = -Infinity;
+  let retrying: NodeJS.Timeout | undefined;
   let starting: Promise<void> | null = null;
   let proxy: Promise<ManagedProxy> | null = null;
 
@@ -107,9 +110,15 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
     reading ??= read().finally(() => {
       readAt = Date.now();
       reading = null;
+      clearTimeout(retrying);
+      if (errorCode !== null) retrying = setTimeout(retry, RETRY_MS).unref();
       onChanged();
     });
     return reading;
+  }
+
+  function retry(): void {
+    if (errorCode !== null) void refreshWhenDue();
   }
 
   async function read(): Promise<void> {
@@ -187,9 +196,7 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
     getConnection,
     refreshWhenDue,
     refresh,
-    retry() {
-      if (errorCode !== null) void refreshWhenDue();
-    },
+    retry,
     acquire,
     validate,
     release: (leaseId: string, scope: string) =>
@@ -197,6 +204,7 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
     releaseScope: (scope: string) => endLeases((lease) => lease.scope === scope, 'released'),
     dispose() {
       unsubscribe();
+      clearTimeout(retrying);
       endLeases(() => true, 'released');
       void proxy?.then(({ close }) => close());
     },
