@@ -1,8 +1,7 @@
 import type { CloudGitConnectRecord } from '#local-api/git/cloud/connect-journal.ts';
 import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
-import { changeGit } from '#local-api/git/change-git.ts';
 import { isLoginRefused } from '#local-api/git/cloud/cloud-main.ts';
-import { CLOUD_REMOTE_NAME, inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
+import { inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
 import { createCloudTie } from '#local-api/git/cloud/cloud-tie.ts';
 import { detachManagedCredential, tryCredentialHelper } from '#local-api/git/cloud/managed-credential.ts';
 import { runForCloud } from '#local-api/git/cloud/run-for-cloud.ts';
@@ -96,21 +95,20 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
     const project = { project_id: request.projectId, api_base_url: request.apiBaseUrl };
     if (remote.kind === 'exact') assertLeadsTo(remote.url, project);
     await api.verifyProjectAccess(project);
-    if (remote.kind === 'exact') {
-      if (await canReach(rootPath, remote.url)) return null;
-      // Git has forgotten the credential, or the folder comes from another computer.
-      await changes.run(rootPath, 'repository', async () => {
-        await detachManagedCredential(rootPath, remote.url);
-        await changeGit(rootPath, ['remote', 'remove', CLOUD_REMOTE_NAME]);
-      });
-    }
+    if (remote.kind === 'exact' && (await canReach(rootPath, remote.url))) return null;
     await tryCredentialHelper(rootPath, new URL(request.apiBaseUrl).origin);
+    if (remote.kind === 'exact') {
+      // Git has forgotten the credential, or the folder comes from another computer. Its remote stays: whatever fails from
+      // here on, the folder belongs to its project.
+      await changes.run(rootPath, 'repository', () => detachManagedCredential(rootPath, remote.url));
+    }
     const record: CloudGitConnectRecord = {
       ...createCloudTie(request, fingerprint),
       version: 1,
       kind: 'configure-existing-remote',
       phase: 'prepared',
       project_id: request.projectId,
+      remote_add_intent: remote.kind === 'exact',
     };
     await connectJournal.create(repository, record);
     return holdRecord(connectJournal, repository, record, true);

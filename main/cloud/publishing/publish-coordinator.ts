@@ -1,4 +1,5 @@
 import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
+import { inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
 import type {
@@ -25,6 +26,7 @@ import {
 import { beginPublishing, publishProject, resumePublishing } from './publish-run.ts';
 import { endWithFailure, settleByMain } from './publish-outcome.ts';
 import type { PublishRun, PublishServices } from './publish-services.ts';
+import { forgetOperation } from './tie-to-project.ts';
 
 /** Answers failures as data, and never fails itself. */
 export interface CloudPublishCoordinator {
@@ -120,10 +122,7 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
     signal: AbortSignal,
   ): Promise<CloudInitializationResult> {
     tell(context, 'validating', null);
-    if (await connectJournal.read(context.repository)) {
-      const message = 'A Cloud Git connection operation is already pending.';
-      throw createPublishError('IDENTITY_MISMATCH', message);
-    }
+    await endLeftConnection(context);
     const pending = await openRun(context, signal);
     const held = pending?.held ?? (await beginPublishing(request, context, journal));
     const report = (stage: CloudPublishStage) =>
@@ -139,6 +138,17 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
     } catch (error) {
       return endWithFailure(run, error);
     }
+  }
+
+  /** Of a connection that has stopped nothing is left to do once the user has removed the remote. */
+  async function endLeftConnection({ rootPath, repository }: RepositoryContext): Promise<void> {
+    const connection = await connectJournal.read(repository);
+    if (connection === null) return;
+    if (!connection.remote_add_intent || (await inspectCloudRemote(rootPath)).kind !== 'missing') {
+      const message = 'A Cloud Git connection operation is already pending.';
+      throw createPublishError('IDENTITY_MISMATCH', message);
+    }
+    await forgetOperation(holdRecord(connectJournal, repository, connection), services.vault);
   }
 
   async function cleanup(given: Unchecked<CloudCleanupRequest>): Promise<CloudInitializationResult> {

@@ -9,7 +9,7 @@ import type { TieServices } from './tie-to-project.ts';
 export interface PublishServices extends TieServices {
   readonly runs: CloudRuns;
   readonly journal: SteppedJournal<CloudInitializationRecord>;
-  readonly connectJournal: Pick<SteppedJournal<CloudGitConnectRecord>, 'read'>;
+  readonly connectJournal: SteppedJournal<CloudGitConnectRecord>;
   /** All windows hear of it: the project may be open in several. */
   onProgress(progress: CloudPublishProgress): void;
 }

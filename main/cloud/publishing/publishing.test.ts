@@ -286,6 +286,8 @@ test('a second folder is connected, also after its credential was lost or the ap
 
   rmSync(path.join(home, 'keyring'), { recursive: true });
   mkdirSync(path.join(home, 'keyring'));
+  await startLife(4).connect(request);
+  expect(await git('remote')).toBe('marrovek');
   expect(await life.connect(request)).toMatchObject({ ok: true, projectId });
   await git('fetch', '--quiet', 'marrovek');
   expect(leftovers()).toEqual([]);

@@ -12,6 +12,7 @@ import { useDraft } from '../answers/use-draft.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
 import './cloud-project-settings-form.css';
+import { ConnectAgain } from './connect-again.tsx';
 import { RemoveCloudRemote } from './remove-cloud-remote.tsx';
 import { updateCloudProject, type CloudProjectSettings } from './update-cloud-project.ts';
 
@@ -42,6 +43,7 @@ export function CloudProjectSettingsForm(page: CloudProjectPageProps): ReactNode
       <CloudAnswered answer={project} label={t('cloud.loading.project')}>
         {(saved) => <SettingsForm project={saved} canChange={page.may('project.settings.manage')} />}
       </CloudAnswered>
+      <ConnectAgain {...page} />
       <RemoveCloudRemote {...page} />
     </CloudPage>
   );

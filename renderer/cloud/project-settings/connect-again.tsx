@@ -1,0 +1,51 @@
+import { useState, type ReactNode } from 'react';
+import { useLocalization } from '#localization/localization-provider.tsx';
+import type { CloudPublishFailure } from '#shared/cloud/cloud-publishing.ts';
+import { failureOf } from '#shared/coded-error.ts';
+import { hasService } from '#shared/has-service.ts';
+import { Button } from '#ui/kit/controls/button.tsx';
+import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
+import { useCloud, useIsOffline } from '../answers/cloud.ts';
+import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
+import { formatCloudInitializeError } from '../publish/publish-texts.ts';
+
+/** For a folder whose key the keyring or the cloud has forgotten: git would ask for a password that nobody knows. */
+export function ConnectAgain({ workspace, git, projectId }: CloudProjectPageProps): ReactNode {
+  const { t } = useLocalization();
+  const { desktop, account } = useCloud();
+  const { session } = useStoreState(account);
+  const isOffline = useIsOffline();
+  const [isBusy, setIsBusy] = useState(false);
+  const [result, setResult] = useState<'connected' | CloudPublishFailure | null>(null);
+  if (!session?.api_base_url || !hasService(desktop, 'cloud-publishing')) return null;
+  const { user_id: userId, api_base_url: apiBaseUrl } = session;
+  const { cloudGitConnectProject } = desktop;
+
+  async function connect(): Promise<void> {
+    setIsBusy(true);
+    const request = { rootPath: workspace.path, apiBaseUrl, userId, projectId };
+    setResult(
+      await cloudGitConnectProject(request).then(
+        (answer) => (answer.ok ? 'connected' : answer.error),
+        (error: unknown) => ({ ...failureOf(error), code: 'UNKNOWN', retryable: true }),
+      ),
+    );
+    setIsBusy(false);
+    git.refresh();
+  }
+
+  return (
+    <section className="cloud-remove-remote">
+      <p role={result === null ? undefined : 'status'} dir="auto">
+        {result === null
+          ? t('cloud.settings.connectAgainDetail')
+          : result === 'connected'
+            ? t('cloud.settings.connectedAgain')
+            : formatCloudInitializeError(result, t)}
+      </p>
+      <Button disabled={isBusy || isOffline} onClick={() => void connect()}>
+        {t('cloud.settings.connectAgain')}
+      </Button>
+    </section>
+  );
+}
