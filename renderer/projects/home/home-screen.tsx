@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { usePreference } from '../../preferences/preference.ts';
@@ -21,11 +21,13 @@ export function HomeScreen({ desktop, workspaces, error }: HomeScreenProps): Rea
   const { t } = useLocalization();
   const { enableAssetLibraryHome } = usePreference(experimentalSettings);
   const [recent, readRecent] = useRecentWorkspaces(desktop, workspaces);
+  const [droppedName, setDroppedName] = useState<string | null>(null);
 
   async function openDropped(dropped: File): Promise<unknown> {
     const { entries } = await desktop.inspectResourceDrop({ files: [dropped] });
     if (entries[0]?.entryType !== 'directory') throw new Error(t('onboarding.error.dropLocalFolder'));
-    return workspaces.openDropped(dropped);
+    setDroppedName(dropped.name);
+    return workspaces.openDropped(dropped).finally(() => setDroppedName(null));
   }
 
   if (recent === null) return null; // only for a moment
@@ -36,7 +38,11 @@ export function HomeScreen({ desktop, workspaces, error }: HomeScreenProps): Rea
     onOpenWorkspacePath: workspaces.openRecent,
     onOpenDroppedWorkspace: openDropped,
   };
-  if (enableAssetLibraryHome) return <AssetLibraryHome {...projects} />;
+  if (enableAssetLibraryHome) {
+    const title = t('onboarding.status.opening');
+    const operationStatus = droppedName === null ? null : { title, detail: droppedName };
+    return <AssetLibraryHome {...projects} operationStatus={operationStatus} />;
+  }
   return (
     <HomePage
       {...projects}

@@ -1,9 +1,10 @@
-import type { Fields } from '#shared/fields.ts';
+import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { readMessage } from '../../agent-events/read-message.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import {
   HISTORY_PAGE,
+  joinTurns,
   MAX_HISTORY_EVENTS,
   readHistoryPage,
   type AgentHistoryPage,
@@ -17,6 +18,9 @@ export type CodexRequest = (method: string, params: object) => Promise<Fields>;
 
 const TURNS_A_PAGE = 40;
 const ITEMS_A_PAGE = 100;
+/** An older Codex tells a thread only as a whole, and refuses to tell pages in one of these ways. */
+const METHOD_NOT_FOUND = -32_601;
+const UNKNOWN_METHOD = /(?:unknown|unsupported) (?:method|variant)|method not found/iu;
 
 export async function listCodexThreads(
   request: CodexRequest,
@@ -44,8 +48,21 @@ export async function listCodexThreads(
   return readHistoryPage(entries, page['nextCursor']);
 }
 
-/** The newest turns first, until there are as many as a conversation can show. */
 export async function readCodexThread(request: CodexRequest, threadId: string): Promise<AgentHistoryRead> {
+  try {
+    return await readPages(request, threadId);
+  } catch (error) {
+    const isOld = fieldsOf(error)['code'] === METHOD_NOT_FOUND || UNKNOWN_METHOD.test(String(error));
+    if (!isOld) throw error;
+    const { thread } = await request('thread/read', { threadId, includeTurns: true });
+    return joinTurns(
+      recordsOf(fieldsOf(thread)['turns']).map((turn) => tellTurn(turn, recordsOf(turn['items']))),
+    );
+  }
+}
+
+/** The newest turns first, until there are as many as a conversation can show. */
+async function readPages(request: CodexRequest, threadId: string): Promise<AgentHistoryRead> {
   const told: (readonly AgentEvent[])[] = [];
   const seen = new Set<string | null>();
   let count = 0;
