@@ -11,8 +11,8 @@ export function markScrollActivity(): () => void {
   };
   const handleScroll = ({ target }: Event) => {
     if (!(target instanceof Element) || !target.hasAttribute('data-mv-scrollbar')) return;
-    clearTimeout(timers.get(target));
-    target.classList.add(ACTIVE_CLASS);
+    if (timers.has(target)) clearTimeout(timers.get(target));
+    else target.classList.add(ACTIVE_CLASS); // not in each frame: the page would look for changes of style
     timers.set(
       target,
       window.setTimeout(() => quieten(target), QUIET_MS),

@@ -5,6 +5,7 @@ import type {
   SpreadsheetCellPosition,
   SpreadsheetMerge,
   SpreadsheetSheet,
+  SpreadsheetSourceRow,
 } from './workbook-model.ts';
 
 /*
@@ -62,6 +63,9 @@ export function getSpreadsheetVisibleRowWindow(rows: VisibleRows): SpreadsheetRo
   };
 }
 
+/** Of rows without merged cells, which are drawn the same in each frame that shows them. */
+const plainRows = new WeakMap<SpreadsheetSourceRow, SpreadsheetRenderRow>();
+
 /** A merge that begins above these rows is drawn from the first of them on, and keeps its own position. */
 export function getSpreadsheetRenderRows(
   sheet: SpreadsheetSheet,
@@ -72,6 +76,9 @@ export function getSpreadsheetRenderRows(
   return sheet.rows.slice(startRow, endRow).map((row, index) => {
     const rowPosition = startRow + index;
     const here = merges.filter((merge) => merge.startRow <= rowPosition && merge.endRow >= rowPosition);
+    const isMerged = here.length > 0;
+    const known = isMerged ? undefined : plainRows.get(row);
+    if (known) return known;
     const cells: SpreadsheetRenderCell[] = [];
     for (let columnPosition = 0; columnPosition < sheet.columns.length; columnPosition += 1) {
       const merge = here.find((one) => one.startColumn <= columnPosition && one.endColumn >= columnPosition);
@@ -88,7 +95,9 @@ export function getSpreadsheetRenderRows(
         rowSpan: merge ? Math.min(merge.endRow + 1, endRow) - rowPosition : 1,
       });
     }
-    return { rowPosition, isMerged: here.length > 0, cells };
+    const drawn = { rowPosition, isMerged, cells };
+    if (!isMerged) plainRows.set(row, drawn);
+    return drawn;
   });
 }
 

@@ -54,7 +54,7 @@ interface SheetGridProps {
 
 /** One sheet, with the chosen cell above it and what is missing below. */
 export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode {
-  const { t, formatList, formatNumber } = useLocalization();
+  const { t, formatList } = useLocalization();
   const { rows, columns, merges, displayScale: scale, rightToLeft } = whole;
   const scroller = useRef<HTMLDivElement>(null);
   const rowOffsets = useMemo(() => createTabularOffsets(rows.map(({ height }) => height)), [rows]);
@@ -146,7 +146,6 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
       row={row}
       sheet={sheet}
       styles={styles}
-      number={formatNumber(rows[row.rowPosition]!.rowIndex + 1)}
       top={row.rowPosition < sheet.frozenRows ? rowOffsets[row.rowPosition]! : null}
       columnOffsets={columnOffsets}
       measureText={measureText}
@@ -336,7 +335,6 @@ interface SheetRowProps {
   readonly row: SpreadsheetRenderRow;
   readonly sheet: SpreadsheetSheet;
   readonly styles: readonly CSSProperties[];
-  readonly number: string;
   /** Where it stays while the others move; null for the others. */
   readonly top: number | null;
   readonly columnOffsets: readonly number[];
@@ -346,16 +344,8 @@ interface SheetRowProps {
 }
 
 const SheetRow = memo(
-  function SheetRow({
-    row,
-    sheet,
-    styles,
-    number,
-    top,
-    columnOffsets,
-    measureText,
-    selection,
-  }: SheetRowProps) {
+  function SheetRow({ row, sheet, styles, top, columnOffsets, measureText, selection }: SheetRowProps) {
+    const { formatNumber } = useLocalization();
     const { rowPosition, cells } = row;
     return (
       <tr
@@ -371,7 +361,7 @@ const SheetRow = memo(
         }
       >
         <th scope="row" aria-colindex={1} data-selected={rowPosition === selection?.rowPosition || undefined}>
-          {number}
+          {formatNumber(sheet.rows[rowPosition]!.rowIndex + 1)}
         </th>
         {cells.map((cell, index) => {
           const { rowPosition: ownRow, columnPosition, value, kind, styleId, colSpan, rowSpan } = cell;
@@ -407,8 +397,7 @@ const SheetRow = memo(
     before.sheet === after.sheet &&
     before.row.rowPosition === after.row.rowPosition &&
     before.selection === after.selection &&
-    before.styles === after.styles &&
-    before.number === after.number,
+    before.styles === after.styles,
 );
 
 /** Of a letter, when a line has the height 1. */
