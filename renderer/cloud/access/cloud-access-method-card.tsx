@@ -7,7 +7,7 @@ import type { CloudScope } from '../answers/cloud-records.ts';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useIsOffline } from '../answers/cloud.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
-import { CloudCommandBlock } from '../dialog/cloud-blocks.tsx';
+import { CloudCommandBlock } from './cloud-command-block.tsx';
 import type { CloudAccessPoint } from './access-model.ts';
 import { changeCloudPermissions, createCloudMcpEndpoint } from './access-requests.ts';
 import { CloudAccessStatusBadge } from './access-status-badge.tsx';
@@ -64,14 +64,8 @@ export function CloudAccessMethodCard(props: CloudAccessMethodCardProps): ReactN
       </header>
       {isExpanded && !isPlaceholder && (
         <>
-          {commands.map(({ id, value, shown = value, disabled = false }) => (
-            <CloudCommandBlock
-              key={id}
-              label={t(`cloud.access.command.${id}`)}
-              value={value}
-              shown={shown}
-              disabled={disabled}
-            />
+          {commands.map((command) => (
+            <CloudCommandBlock key={command.id} {...command} />
           ))}
           {commands.length === 0 && (
             <p dir="auto">{endpoint?.api_key_hint || t('cloud.access.connectionPreparing')}</p>

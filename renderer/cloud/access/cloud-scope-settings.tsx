@@ -10,7 +10,7 @@ import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
 import { useDraft } from '../answers/use-draft.ts';
 import { buildCloudAccessRows, type CloudAccessRecords } from './access-model.ts';
-import { listRestingRights } from './access-permissions.ts';
+import { listRestingRights, mayChangeFiles } from './access-permissions.ts';
 import { deleteCloudScope, updateCloudScope } from './access-requests.ts';
 
 interface CloudScopeSettingsProps {
@@ -33,7 +33,9 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
   const [isDeleting, setIsDeleting] = useState(false);
   const isEdited = Object.keys(edited).length > 0;
   const points = buildCloudAccessRows(scope, records);
-  const resting = max_mode === 'r' && fields.max_mode === 'rw' ? listRestingRights(points) : [];
+  const opened = { ...scope, max_mode: fields.max_mode };
+  const resting =
+    max_mode === 'r' ? listRestingRights(points.filter((point) => mayChangeFiles(opened, point))) : [];
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();

@@ -42,11 +42,7 @@ export function normalizeRepositoryAddress(value: unknown): string {
   return isSafe && /^[\w:/.~%+-]+$/.test(url.href) ? url.href : '';
 }
 
-/**
- * What a folder holds; the empty path is that of the project.
- *
- * @public for those who choose a folder
- */
+/** What a folder holds; the empty path is that of the project. */
 export const listCloudProjectFolder = (projectId: string, path: string) =>
   read(`${pathOf(projectId)}/tree?path=${encodeURIComponent(path)}`, parseCloudEntries);
 
@@ -60,7 +56,6 @@ export function resolveCloudRepositoryContext(target: CloudTarget) {
   } satisfies CloudQuestion<unknown>;
 }
 
-/** @public for the pages of organizations */
 export const pathOf = (projectId: string): string => `/projects/${encodeURIComponent(projectId)}`;
 
 export function read<Value>(path: string, parse: (value: unknown) => Value): CloudQuestion<Value> {

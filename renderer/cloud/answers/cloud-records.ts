@@ -113,7 +113,6 @@ export function parseCloudScopes(value: unknown): readonly CloudScope[] {
   return requireList(value, parseCloudScope);
 }
 
-/** @public for the answer to a change */
 export function parseCloudScope(value: unknown): CloudScope {
   const scope = fieldsOf(value);
   return {
@@ -183,7 +182,6 @@ export function requireList<Row>(value: unknown, parse: (fields: Fields) => Row)
   throw unreadable('a list');
 }
 
-/** @public for records of other pages */
 export function requireText(fields: Fields, name: string): string {
   const text = usableText(fields[name]);
   if (text !== null) return text;

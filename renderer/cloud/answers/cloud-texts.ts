@@ -99,22 +99,14 @@ const ICONS: Readonly<Record<string, string>> = {
   supabase: integrations.supabase,
 };
 
-/**
- * A status that this version does not know is shown as it is.
- *
- * @public for the pages of access and automations
- */
+/** A status that this version does not know is shown as it is. */
 export function formatCloudStatusLabel(status: string, t: MessageFormatter): string {
   const word = normalizeCloudWord(status).replaceAll('_', '-');
   const known = STATUSES.find((each) => each === (word || 'unknown'));
   return known ? t(`cloud.status.${known}`) : word.replaceAll('-', ' ');
 }
 
-/**
- * Empty for a service without a sign of its own.
- *
- * @public for the pages of access and automations
- */
+/** Empty for a service without a sign of its own. */
 export function cloudIntegrationIconUrl(provider: string): string {
   const path = ICONS[normalizeCloudWord(provider)];
   return path === undefined ? '' : resolveRendererPublicAssetUrl(path);

@@ -1,13 +1,13 @@
 import { Check, Copy } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useCopying } from '#ui/kit/hooks/use-copying.ts';
 import type { CloudFailure } from '../answers/cloud-requests.ts';
 import { explainCloudFailure, formatCloudByteSize } from '../answers/cloud-texts.ts';
 import type { computeCloudStorageUsage } from './storage-usage.ts';
 
 /** Shown where something is not known. */
 const NOTHING = '—';
-const COPIED_MS = 1500;
 
 interface CloudOverviewFactProps {
   readonly label: string;
@@ -45,14 +45,8 @@ interface CloudRepositoryPathFactProps {
 
 export function CloudRepositoryPathFact({ address, isLoading }: CloudRepositoryPathFactProps): ReactNode {
   const { t } = useLocalization();
-  const [isCopied, setIsCopied] = useState(false);
+  const { isCopied, copy } = useCopying();
   const Icon = isCopied ? Check : Copy;
-
-  async function copy(): Promise<void> {
-    await navigator.clipboard.writeText(address ?? '');
-    setIsCopied(true);
-    setTimeout(() => setIsCopied(false), COPIED_MS);
-  }
 
   return (
     <button
@@ -61,7 +55,7 @@ export function CloudRepositoryPathFact({ address, isLoading }: CloudRepositoryP
       aria-busy={isLoading}
       disabled={!address}
       title={address ?? undefined}
-      onClick={() => void copy().catch(() => {})} // the icon shows that nothing was copied
+      onClick={() => copy(address ?? '')}
     >
       <span>{t('cloud.common.path')}</span>
       <strong>
