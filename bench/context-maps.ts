@@ -74,8 +74,10 @@ async function measureOpening(page: Page) {
   const watching = page.evaluate(async () => {
     const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
     const isDrawn = (selector: string): boolean => document.querySelector(selector) !== null;
+    const resting = await nextFrame();
+    for (let frame = 1; frame < 10; frame += 1) await nextFrame();
     let last = await nextFrame();
-    const atRest = (await nextFrame()) - last;
+    const atRest = (last - resting) / 10;
     await new Promise((resolve) => addEventListener('click', resolve, { once: true, capture: true }));
     const start = performance.now();
     last = start;
