@@ -199,6 +199,19 @@ test.each([
   expect(print(state)).toBe(result);
 });
 
+test.each(['Enter', 'Tab'])(
+  '%s puts the numbers of a long list in order and leaves the caret in its item',
+  (key) => {
+    const items = (count: number, first: number) =>
+      Array.from({ length: count }, (_, index) => `\n${first + index}. text`).join('');
+    const results = {
+      Enter: `1. a${items(200, 2)}\n202. b\n203. |${items(200, 204)}`,
+      Tab: `1. a${items(200, 2)}\n     1. b|${items(200, 202)}`,
+    };
+    expect(press(`1. a${items(200, 2)}\n202. b|${items(200, 203)}`, key)).toBe(results[key as 'Tab']);
+  },
+);
+
 test('keys find lists as they are when the machine has no time for the parser', () => {
   let time = 0;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 25));

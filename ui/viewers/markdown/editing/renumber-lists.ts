@@ -9,6 +9,8 @@ import {
 import type { SyntaxNode } from '@lezer/common';
 import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
 
+const MOST_CHANGES = 100;
+
 /**
  * Puts the numbers of the lists that an edit touches in order, in the same step as the edit. A list keeps its first
  * number, or gets the given one, and no other list changes.
@@ -37,9 +39,27 @@ export function withOrderedNumbers(
   const numbering = ChangeSet.of(numbers, edited.newDoc.length);
   return {
     ...edit,
-    changes: edited.changes.compose(numbering),
+    changes: edited.changes.compose(joinMany(numbering, edited.newDoc)),
     selection: edited.newSelection.map(numbering, 1),
   };
+}
+
+/**
+ * The editor takes each position in the text past each change. With thousands of both that would be seconds, and no time
+ * at all when they are one change that writes what stands between them once more.
+ */
+function joinMany(changes: ChangeSet, doc: Text): ChangeSet {
+  let count = 0;
+  let from = doc.length;
+  let to = 0;
+  changes.iterChangedRanges((start, end) => {
+    count += 1;
+    from = Math.min(from, start);
+    to = Math.max(to, end);
+  });
+  if (count <= MOST_CHANGES) return changes;
+  const insert = changes.apply(doc).slice(from, changes.mapPos(to, 1));
+  return ChangeSet.of({ from, to, insert }, doc.length);
 }
 
 /** An item without a text takes over nothing of what stands below it; with the first letter it would. */
