@@ -300,6 +300,26 @@ test('a held key that repeats faster than the page can follow leaves answers the
   expect(await run('answered')).toBeLessThan(50);
 });
 
+test('letters that a program types faster than the page can follow leave answers their turn, and all arrive', async () => {
+  const { devTools, run } = await openPage();
+  await run(`
+    handled = 0;
+    answered = null;
+    document.body.innerHTML = '<p contenteditable>';
+    text = document.querySelector('p');
+    text.focus();
+    text.addEventListener('input', () => {
+      for (const end = performance.now() + 20; performance.now() < end;);
+      handled += 1;
+      answered ??= desktop.request('echo').then(() => handled);
+    })`);
+  const typed = 'Words, (more) words and the last ones'.repeat(3);
+  const keys = typed.split('').map((key) => ({ type: 'keyDown', key, text: key }) as const);
+  await Promise.all(keys.map((key) => devTools.send('Input.dispatchKeyEvent', key)));
+  await expect.poll(() => run('text.textContent')).toBe(typed);
+  expect(await run('answered')).toBeLessThan(50);
+});
+
 test('a page is not stopped while it handles keys, however many there are, but when its script does not end', async () => {
   const { devTools, run } = await openPage();
   vi.useFakeTimers({ toFake: ['setInterval'] });

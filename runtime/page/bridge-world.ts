@@ -4,9 +4,9 @@ import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import { holdClaimedKeys } from './parts/claimed-keys.ts';
 import { openDocumentSocket } from './parts/document-socket.ts';
 import { endRightsOfFrames, takeKeyboardWhenPressed } from './parts/frame-rights.ts';
-import { slowHeldKeys } from './parts/held-keys.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
 import { reportInput } from './parts/report-input.ts';
+import { giveOthersTheirTurn } from './parts/turns-between-keys.ts';
 import { joinWorlds, meetPageWorld } from './parts/worlds.ts';
 
 type BridgeScript = (defineBridge: (build: (kit: BridgeKit) => void) => void) => void;
@@ -21,7 +21,7 @@ const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
   if (name === 'new-window' && isAsked) tellBrowser(names.newWindow, String(value));
 });
 reportInput(() => tellBrowser(names.input, ''));
-slowHeldKeys();
+giveOthersTheirTurn();
 if (window === parent) endRightsOfFrames(() => tellBrowser(names.rightsEnded, ''));
 else takeKeyboardWhenPressed();
 if (marrovekBridge !== null && location.protocol === 'http:' && depthOf(window) === marrovekSetup.depth) {

@@ -26,8 +26,10 @@ export function createImmediateAutoSaveScheduler(save: () => void): DocumentAuto
       save();
     };
     clearTimeout(own.timer);
-    if (pauseMs === 0) queueMicrotask(start);
-    else own.timer = setTimeout(start, Math.min(pauseMs, own.latest - performance.now()));
+    const longestMs = own.latest - performance.now();
+    // The browser hands over keys before all else: while they come faster than the page can follow, no timer ends.
+    if (pauseMs === 0 || longestMs <= 0) queueMicrotask(start);
+    else own.timer = setTimeout(start, Math.min(pauseMs, longestMs));
   }
 
   function cancel(): void {

@@ -118,6 +118,17 @@ test('a long text is saved in a pause, every second at the latest, and at once w
   expect(disk.text).toMatch(/ab$/);
 });
 
+test('a long text is also saved while keys come so fast that no timer ends', async () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  onTestFinished(() => clock.mockRestore());
+  const { type, persist } = open('long '.repeat(200_000));
+  type('a');
+  clock.mockReturnValue(1000);
+  type('b');
+  await Promise.resolve();
+  expect(persist).toHaveBeenCalledOnce();
+});
+
 test('a document that nobody has edited is never written, whatever its editor makes of it', async () => {
   const { session, persist, show, hide } = open('{"a":1}');
   hide();
