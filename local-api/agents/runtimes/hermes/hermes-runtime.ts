@@ -5,6 +5,8 @@ import { codedError } from '#shared/coded-error.ts';
 
 /** It loads all that it needs. */
 const SELF_CHECK_MS = 8_000;
+const WITHOUT_PROTOCOL =
+  'Hermes Agent is installed, but its official ACP dependencies are unavailable. Run `hermes acp --check` in a terminal.';
 
 export const HERMES_RUNTIME: AgentRuntime = {
   id: 'hermes',
@@ -13,7 +15,7 @@ export const HERMES_RUNTIME: AgentRuntime = {
   async checkProgram(ask) {
     const { code, text } = await ask(['acp', '--check'], SELF_CHECK_MS);
     if (code === 0 && /Hermes ACP check OK/i.test(text)) return;
-    throw codedError('PROTOCOL_UNAVAILABLE', text.trim());
+    throw codedError('PROTOCOL_UNAVAILABLE', `${WITHOUT_PROTOCOL}\n${text}`.trim());
   },
   historySource: folderSource('hermes', ['HERMES_HOME'], '.hermes'),
   createAdapter: (options) =>
