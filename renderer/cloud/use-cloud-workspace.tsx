@@ -20,11 +20,18 @@ const CloudWorkspaceRow = lazyComponent(
   async () => (await import('./cloud-workspace-row.tsx')).CloudWorkspaceRow,
 );
 
-/** The account with the cloud, and the project there. Null where no cloud service is configured. */
+const ACCOUNT = {
+  group: 'application',
+  id: 'account',
+  labelId: 'settings.account.title',
+  icon: CircleUser,
+} as const;
+
+/** The account with the cloud, and the project there. Where no cloud service is configured, the settings say so. */
 export function useCloudWorkspace(
   { desktop, workspace, onOpenSettings }: WindowContext,
   git: CloudGit | null,
-): WindowFeature | null {
+): WindowFeature {
   const { t } = useLocalization();
   const { enableCloudWorkspace } = usePreference(experimentalSettings);
   const cloud = useMadeFor([desktop], () =>
@@ -36,15 +43,12 @@ export function useCloudWorkspace(
   const canPublish = isShown && cloud.publishing !== null;
   useEffect(() => cloudDialog.set({ canPublish }), [canPublish]);
   useEffect(() => (isUsed ? cloud.start() : undefined), [isUsed, cloud]);
-  if (!cloud) return null;
+  if (!cloud) return { settingsSections: [{ ...ACCOUNT, disabled: true, view: null }] };
   return {
     settingsRows: { experimental: { cloudWorkspace: <CloudWorkspaceRow /> } },
     settingsSections: [
       {
-        group: 'application',
-        id: 'account',
-        labelId: 'settings.account.title',
-        icon: CircleUser,
+        ...ACCOUNT,
         view: <AccountSettingsSection desktop={cloud.desktop} account={cloud.account} />,
       },
     ],
