@@ -1,4 +1,5 @@
-import type { ReactNode, SyntheticEvent } from 'react';
+import type { ReactNode } from 'react';
+import { isTooLargeToDraw } from '../../core/drawable-picture.ts';
 import { MediaSurface, ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
 
 /** So much higher than wide: a whole page of the web, which nobody can read when it is fitted into the pane. */
@@ -16,7 +17,10 @@ export function ImageResourceViewer(props: ResourceViewerProps): ReactNode {
               alt={props.document.name}
               decoding="async"
               hidden={!isReady}
-              onLoad={(event) => void showWhole(event, onReady)}
+              onLoad={({ currentTarget }) => {
+                if (isTooLargeToDraw(currentTarget)) onFailure();
+                else void showWhole(currentTarget, onReady);
+              }}
               onError={onFailure}
             />
           )}
@@ -27,8 +31,8 @@ export function ImageResourceViewer(props: ResourceViewerProps): ReactNode {
 }
 
 /** Not from top to bottom, as it is decoded. */
-async function showWhole({ currentTarget: image }: SyntheticEvent<HTMLImageElement>, onReady: () => void) {
-  await image.decode().catch(() => {}); // a huge one may still be shown
+async function showWhole(image: HTMLImageElement, onReady: () => void) {
+  await image.decode().catch(() => {}); // it may still be shown
   image.dataset['shape'] = image.naturalHeight > LONG_PICTURE * image.naturalWidth ? 'long' : 'usual';
   onReady();
 }

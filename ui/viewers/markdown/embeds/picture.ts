@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
+import { isTooLargeToDraw } from '../../../core/drawable-picture.ts';
 import { commitEditorLayout } from '../../layout/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';
@@ -49,11 +50,11 @@ export function showMarkdownPicture(
     });
   }
 
-  function fail(): void {
+  function fail(reason: 'pictureMissing' | 'pictureTooLarge' = 'pictureMissing'): void {
     const { t } = getMarkdownLocalization(view);
     const words = document.createElement('span');
     words.className = 'cm-md-image-placeholder is-missing';
-    words.title = t('editor.markdown.pictureMissing', { name: bidiIsolate(href) });
+    words.title = t(`editor.markdown.${reason}`, { name: bidiIsolate(href) });
     words.textContent = alt || words.title;
     put(words);
   }
@@ -73,9 +74,10 @@ export function showMarkdownPicture(
       image.addEventListener('error', () => resolve(false), { once: true });
       image.src = url;
     });
-    if (isLoaded) await image.decode().catch(() => {}); // a huge one may still be shown
+    const isTooLarge = isTooLargeToDraw(image);
+    if (isLoaded && !isTooLarge) await image.decode().catch(() => {}); // it may still be shown
     if (latest !== image) return;
-    if (!isLoaded) return fail();
+    if (!isLoaded || isTooLarge) return fail(isTooLarge ? 'pictureTooLarge' : 'pictureMissing');
     image.style.setProperty('--md-natural-width', `${image.naturalWidth}px`);
     rememberPictureSize(href, image.naturalWidth, image.naturalHeight);
     put(image);
