@@ -112,9 +112,7 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
       return { kind, workbook: await parseSpreadsheetInWorker(bytes, locale, signal) };
     } catch (error) {
       if (signal.aborted) throw error;
-      const [hasPassword, isOther] = ['WORKBOOK_PASSWORD', 'NO_WORKBOOK'].map(
-        (code) => codeOf(error) === code,
-      );
+      const [hasPassword, isOther] = ['OFFICE_PASSWORD', 'NO_WORKBOOK'].map((code) => codeOf(error) === code);
       if ((hasPassword || isOther) && usual !== 'spreadsheet') return unsupported('protected');
       if (hasPassword) return unsupported('password');
       return isOther ? unsupported('format') : unsupported('unsafePackage', error);
@@ -128,7 +126,9 @@ export async function loadOfficePreview(request: OfficePreviewRequest): Promise<
     return { kind, bytes: checked.bytes, ...(checked.text as PresentationParts) };
   } catch (error) {
     if (signal.aborted) throw error;
-    return unsupported('unsafePackage', error);
+    return codeOf(error) === 'OFFICE_PASSWORD'
+      ? unsupported('protected')
+      : unsupported('unsafePackage', error);
   }
 }
 

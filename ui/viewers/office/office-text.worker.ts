@@ -1,5 +1,6 @@
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import {
+  assertNoPassword,
   openOfficePackage,
   openOfficePackageToRead,
   type OfficePackage,
@@ -43,7 +44,10 @@ addEventListener('message', ({ data }: MessageEvent<OfficeQuestion>) => {
 const READERS = {
   slides: readPresentationParts,
   presentation: extractPresentationText,
-  opendocument: extractOpenDocumentText,
+  async opendocument(opened: OfficePackage): Promise<OpenDocumentText> {
+    await assertNoPassword(opened);
+    return extractOpenDocumentText(opened);
+  },
 } as const;
 
 async function answer({ bytes, kind, limits, text }: OfficeQuestion) {

@@ -1,5 +1,6 @@
 import { codedError } from '#shared/coded-error.ts';
 import {
+  passwordNeeded,
   preflightOfficePackage,
   type OfficePackageKind,
   type ZipEntry,
@@ -77,6 +78,12 @@ function createReader(archive: Uint8Array<ArrayBuffer>, entries: readonly ZipEnt
       return text;
     },
   };
+}
+
+/** In open formats each file may be encrypted by itself; the list of them is not. */
+export async function assertNoPassword({ readText }: Pick<OfficePackage, 'readText'>): Promise<void> {
+  const manifest = await readText('META-INF/manifest.xml');
+  if (manifest?.includes(':encryption-data')) throw passwordNeeded();
 }
 
 /** For a package that has been opened elsewhere. */

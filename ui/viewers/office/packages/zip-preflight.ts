@@ -56,6 +56,7 @@ export function preflightOfficePackage(
 ): readonly ZipEntry[] {
   const entries = preflightZip(archive, limits);
   const names = new Set(entries.map(({ name }) => name));
+  if (kind === 'opendocument' && names.has('encrypted-package')) throw passwordNeeded(); // nothing else is in it
   const missing = REQUIRED_ENTRIES[kind].find((name) => !names.has(name));
   if (missing !== undefined) {
     throw codedError(
@@ -64,6 +65,11 @@ export function preflightOfficePackage(
     );
   }
   return entries;
+}
+
+/** The file can't be read without its password, which nobody is asked for. */
+export function passwordNeeded(): Error {
+  return codedError('OFFICE_PASSWORD', 'The file is protected with a password.');
 }
 
 function preflightZip(archive: Uint8Array, { maxEntryBytes, maxTotalBytes }: ZipLimits): readonly ZipEntry[] {

@@ -3,12 +3,12 @@ import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx
 import { codedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { isCompoundFile, openCompoundFile } from '../packages/compound-file.ts';
+import { passwordNeeded } from '../packages/zip-preflight.ts';
 import { readBinaryViews } from './binary-views.ts';
 import { readRgb } from './read-look.ts';
 import {
   createRangeFinder,
   DEFAULT_VIEW,
-  passwordNeeded,
   type SourceCell,
   type SourceRow,
   type SourceSheet,

@@ -1,4 +1,4 @@
-import type { OfficePackage } from '../packages/office-package.ts';
+import { assertNoPassword, type OfficePackage } from '../packages/office-package.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import { readOpenDocumentStyles, type OpenDocumentStyles } from './open-document-look.ts';
 import { parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
@@ -8,7 +8,6 @@ import {
   addListed,
   createRangeFinder,
   DEFAULT_VIEW,
-  passwordNeeded,
   toDayNumber,
   type SourceCell,
   type SourceColumns,
@@ -55,8 +54,7 @@ const ROW_GROUPS = new Set(['table-row-group', 'table-header-rows', 'table-rows'
 
 /** Workbooks in the open format. They bring each value as it was last shown. */
 export async function readOpenDocumentWorkbook(opened: OfficePackage): Promise<SourceWorkbook> {
-  const manifest = await opened.readText('META-INF/manifest.xml');
-  if (manifest?.includes(':encryption-data')) throw passwordNeeded();
+  await assertNoPassword(opened);
   const looks = await readOpenDocumentStyles(opened);
   const views = await readViews(opened).catch(() => new Map<string, Partial<SpreadsheetView>>());
   const sheets: MutableSheet[] = [];

@@ -123,7 +123,7 @@ test('a workbook with a password is told from a damaged one', async () => {
       .file('encrypted-package', '?')
       .generateAsync({ type: 'arraybuffer' }),
   ];
-  for (const file of files) await expect(read(file)).rejects.toMatchObject({ code: 'WORKBOOK_PASSWORD' });
+  for (const file of files) await expect(read(file)).rejects.toMatchObject({ code: 'OFFICE_PASSWORD' });
 });
 
 test('of a workbook from before 2007 the headings stay where they were', async () => {

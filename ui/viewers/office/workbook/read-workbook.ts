@@ -6,7 +6,7 @@ import { readBinaryWorkbook } from './read-binary.ts';
 import { clamp } from './read-look.ts';
 import { readOpenDocumentWorkbook } from './read-open-document.ts';
 import { readOoxmlWorkbook } from './read-ooxml.ts';
-import { passwordNeeded, type SourceCell, type SourceSheet, type SourceWorkbook } from './source-workbook.ts';
+import type { SourceCell, SourceSheet, SourceWorkbook } from './source-workbook.ts';
 import {
   MAX_SPREADSHEET_COLUMNS,
   MAX_SPREADSHEET_MATERIALIZED_CELLS,
@@ -26,8 +26,6 @@ import {
 
 const MIB = 1024 ** 2;
 const LIMITS = { maxEntryBytes: 64 * MIB, maxTotalBytes: 192 * MIB, maxWordStartTags: Infinity };
-/** The list of what is in a small package fits into so many at its end. */
-const DIRECTORY_BYTES = 1024;
 /** In the open format a table of the same size takes much more; it is never held as a whole. */
 const OPEN_DOCUMENT_LIMITS = { maxEntryBytes: 384 * MIB, maxTotalBytes: 512 * MIB };
 const UTF16_BYTES_PER_CODE_UNIT = 2;
@@ -82,8 +80,6 @@ async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkb
 }
 
 function openOpenDocument(bytes: Uint8Array<ArrayBuffer>): Promise<SourceWorkbook> {
-  // Nothing else is in it then.
-  if (readLatin(bytes.subarray(-DIRECTORY_BYTES)).includes('encrypted-package')) throw passwordNeeded();
   return readOpenDocumentWorkbook(openOfficePackageToRead(bytes, OPEN_DOCUMENT_LIMITS, 'opendocument'));
 }
 

@@ -1,4 +1,3 @@
-import { codedError } from '#shared/coded-error.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import type { SpreadsheetCellStyle, SpreadsheetView } from './workbook-model.ts';
 
@@ -70,11 +69,6 @@ export interface SourceCell {
 /** Days since the end of 1899, as other cells have them. */
 export function toDayNumber(date: string): number {
   return Date.parse(/T.*(?:Z|[+-]\d\d:\d\d)$|^[^T]*$/.test(date) ? date : `${date}Z`) / 86_400_000 + 25_569;
-}
-
-/** The file can't be read without its password, which nobody is asked for. */
-export function passwordNeeded(): Error {
-  return codedError('WORKBOOK_PASSWORD', 'The workbook is protected with a password.');
 }
 
 export const DEFAULT_VIEW: SpreadsheetView = {
