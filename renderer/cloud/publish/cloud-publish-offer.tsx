@@ -33,7 +33,9 @@ export function CloudPublishOffer({
   const { answer, organization } = organizations;
   const isOffline = useIsOffline();
   const [isAsking, setIsAsking] = useState(false);
-  const { failure, notice } = folder;
+  const { failure, notice, request } = folder;
+  /** Another organization may take it. */
+  const isPast = failure?.code === 'PERMISSION_DENIED' && organization?.id !== request?.organizationId;
   const upperFolder = failure?.code === 'UPPER_FOLDER_UNCONFIRMED' ? (failure.folder ?? null) : null;
   const obstacle = describeObstacle(status);
   const branch = status.branch ?? '';
@@ -79,7 +81,7 @@ export function CloudPublishOffer({
           </Button>
         </small>
       )}
-      {(obstacle !== null || failure) && (
+      {(obstacle !== null || (failure && !isPast)) && (
         <small role="alert">
           {obstacle === null ? formatCloudInitializeError(failure!, t) : t(obstacle)}
         </small>

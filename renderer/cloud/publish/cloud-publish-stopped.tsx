@@ -35,6 +35,8 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
   const next = availableActions.find((action) => action !== 'delete-empty-project');
   const branch = status.branch === 'detached' ? null : status.branch;
   const isOtherSource = next === 'choose-source';
+  const description = formatCloudPublishDescription(state, t);
+  const reason = failure && formatCloudInitializeError(failure, t);
   const lacksBranch = isOtherSource && branch === null;
 
   function goOn(action: CloudStartAction): void {
@@ -50,9 +52,9 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
   }
 
   return (
-    <CloudLanding title={formatCloudPublishStatus(state, t)} detail={formatCloudPublishDescription(state, t)}>
+    <CloudLanding title={formatCloudPublishStatus(state, t)} detail={description}>
       {lacksBranch && <small role="alert">{t('cloud.message.project-publish-branch-required')}</small>}
-      {failure && <small role="alert">{formatCloudInitializeError(failure, t)}</small>}
+      {reason !== null && reason !== description && <small role="alert">{reason}</small>}
       <div className="cloud-landing-buttons">
         {next && next !== 'finish-cleanup' && (
           <Button
