@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -12,6 +13,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   const write = (name: string, bytes: Uint8Array | string) => writeFileSync(path.join(project, name), bytes);
   const picture = { width: 40, height: 30, channels: 3, background: 'green' } as const;
   write('beach.png', await sharp({ create: picture }).png().toBuffer());
+  write('poster.png', makeHugePicture());
   write('birds.wav', makeSilence());
   write('plan.pdf', makePdf());
   write('words.pdf', 'These are words.');
@@ -31,6 +33,9 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   );
   await expect.poll(() => image.evaluate((each: HTMLImageElement) => each.naturalWidth)).toBe(50);
 
+  await open('poster');
+  await page.getByText('MarroVek can’t show this picture.').waitFor(); // drawing it would end the window
+
   await open('birds');
   const sound = page.locator('audio');
   await expect.poll(() => sound.evaluate(({ duration }: HTMLAudioElement) => duration)).toBe(1);
@@ -45,6 +50,27 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await page.getByRole('button', { name: 'Open in default app' }).click();
   await vi.waitUntil(() => application.opened().some(({ target }) => target.endsWith('film.mp4')));
 });
+
+/** A small file with 400 million points, all black. */
+function makeHugePicture(): Uint8Array {
+  const side = 20_000;
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  header[8] = 1; // bit for each point
+  const parts = {
+    IHDR: header,
+    IDAT: deflateSync(Buffer.alloc(side * (1 + side / 8))),
+    IEND: Buffer.alloc(0),
+  };
+  const written = Object.entries(parts).map(([name, content]) => {
+    const part = Buffer.concat([Buffer.alloc(4), Buffer.from(name), content, Buffer.alloc(4)]);
+    part.writeUInt32BE(content.length);
+    part.writeUInt32BE(crc32(part.subarray(4, -4)), part.length - 4);
+    return part;
+  });
+  return Buffer.concat([Buffer.from('\x89PNG\r\n\x1A\n', 'latin1'), ...written]);
+}
 
 /** A second of a sound file. */
 function makeSilence(): Uint8Array {
