@@ -69,18 +69,27 @@ function writeProject(): Readonly<Record<string, string>> {
   return { ...files, 'Map.contextmap': JSON.stringify({ version: 1, scope: '.', layout }) };
 }
 
+/** Milliseconds between two frames while nothing happens. */
+async function measureRest(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
+    const start = await nextFrame();
+    let last = start;
+    for (let frame = 0; frame < 10; frame += 1) last = await nextFrame();
+    return (last - start) / 10;
+  });
+}
+
 /** From the click until the nodes and the lines between them are drawn. */
 async function measureOpening(page: Page) {
+  const atRest = await measureRest(page);
   const watching = page.evaluate(async () => {
+    // Before anything else: the click may come at once.
+    await new Promise((resolve) => addEventListener('click', resolve, { once: true, capture: true }));
     const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
     const isDrawn = (selector: string): boolean => document.querySelector(selector) !== null;
-    const resting = await nextFrame();
-    for (let frame = 1; frame < 10; frame += 1) await nextFrame();
-    let last = await nextFrame();
-    const atRest = (last - resting) / 10;
-    await new Promise((resolve) => addEventListener('click', resolve, { once: true, capture: true }));
     const start = performance.now();
-    last = start;
+    let last = start;
     let [nodes, lines, longest] = [0, 0, 0];
     while (lines === 0) {
       const now = await nextFrame();
@@ -89,10 +98,10 @@ async function measureOpening(page: Page) {
       if (nodes === 0 && isDrawn('.folder-relationship-card')) nodes = now - start;
       if (isDrawn('.folder-relationship-radial-references path')) lines = now - start;
     }
-    return { nodes, lines, longest, atRest };
+    return { nodes, lines, longest };
   });
   await page.getByRole('treeitem', { name: 'Map' }).click();
-  return watching;
+  return { ...(await watching), atRest };
 }
 
 /** Of as many notes as one map shows links of. */
