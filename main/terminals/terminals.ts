@@ -60,7 +60,11 @@ export function startTerminals(setup: TerminalsSetup): void {
       const count = service.count();
       if (count === 0) return null;
       const label = t('native.update.blocker.terminal.label', { count });
-      return { id: 'terminal', label, detail: t('native.update.blocker.terminal.detail', { count }) };
+      return {
+        id: 'terminal-sessions',
+        label,
+        detail: t('native.update.blocker.terminal.detail', { count }),
+      };
     },
   });
 

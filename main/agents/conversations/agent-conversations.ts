@@ -92,7 +92,7 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
       const count = service.count();
       if (count === 0) return null;
       const label = t('native.update.blocker.agent.label', { count });
-      return { id: 'agent', label, detail: t('native.update.blocker.agent.detail', { count }) };
+      return { id: 'agent-sessions', label, detail: t('native.update.blocker.agent.detail', { count }) };
     },
   });
 
