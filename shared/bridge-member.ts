@@ -61,7 +61,7 @@ export function request<Given = unknown, Answer = unknown, Sent = Given>(
   return { form: 'request', channel, shape };
 }
 
-/** A request that sends nothing, whatever it is called with: it may well be somebody's click handler. */
+/** A request that sends nothing. Call it without arguments: an event could not even be passed to it. */
 export function inquiry<Answer = unknown>(
   channel: string,
 ): BridgeMember<() => Promise<Answer>, () => Answer | Promise<Answer>> {
