@@ -21,14 +21,13 @@ export function createPerson(
   const row = (entry: string) => page.locator(`[data-explorer-path$="/${encodeURI(entry)}"]`);
 
   /** Opens it from the tree. */
-  async function choose(file: string): Promise<string> {
+  async function choose(file: string, timeout = SOON_MS): Promise<string> {
     const folders = file.split('/').slice(0, -1);
     for (const [depth] of folders.entries()) {
       const folder = row(folders.slice(0, depth + 1).join('/'));
-      if ((await folder.getAttribute('aria-expanded', { timeout: SOON_MS })) === 'false')
-        await folder.click();
+      if ((await folder.getAttribute('aria-expanded', { timeout })) === 'false') await folder.click();
     }
-    await row(file).click({ timeout: SOON_MS });
+    await row(file).click({ timeout });
     return file;
   }
 
@@ -38,9 +37,8 @@ export function createPerson(
       localStorage.setItem('marrovek.desktop.experimentalSettings', '{"enableEditorSaveStatus":true}');
       dispatchEvent(new StorageEvent('storage')); // as when another window has changed it
     });
-    await choose(first!);
-    await choose(second!); // unfolds its folder
-    await choose(first!);
+    // It unfolds the folder of the second. Everything that follows needs both.
+    for (const file of [first!, second!, first!]) await choose(file, 0);
     const pane = page.locator('.desktop-editor-pane');
     const { width, height } = (await pane.boundingBox())!;
     await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
