@@ -60,9 +60,9 @@ async function draw(
   completeWordXml(model);
   const { body } = model.documentPart;
   const isDivided = hasPageMarks(body);
-  if (pageStarts) markPageStarts(body, pageStarts);
-  else if (!isDivided) nameWordBlocks(body);
   const findProperties = createWordStyleLookup(model);
+  if (pageStarts) markPageStarts(body, pageStarts);
+  else if (!isDivided) nameWordBlocks(body, findProperties);
   const sections = divideIntoWordPages(model, findProperties);
   const roots = findWordRoots(model);
   numberWordLists(model, roots, findProperties);

@@ -124,12 +124,13 @@ test('pages end where the word processor ended them, and no text is left out', a
 
 test('a document that no word processor has divided ends its pages where the paper does', async () => {
   const lines = Array.from({ length: 150 }, (_, index) => `Line ${index}.`);
+  const heading = (index: number) => (index % 3 === 0 ? '<w:keepNext/>' : '');
   const rows = lines.slice(75).map((line) => `<w:tr><w:tc>${paragraph(text(line))}</w:tc></w:tr>`);
   const { root, pages } = await show(
     await makeDocument(
       `${lines
         .slice(0, 75)
-        .map((line) => paragraph(text(line)))
+        .map((line, index) => paragraph(text(line), heading(index)))
         .join(
           '',
         )}<w:tbl>${rows.join('')}</w:tbl><w:sectPr><w:headerReference w:type="default" r:id="header1"/>${PAPER}</w:sectPr>`,
@@ -143,6 +144,8 @@ test('a document that no word processor has divided ends its pages where the pap
     expect.arrayContaining(lines),
   );
   expect(pages().every((page) => page.startsWith('Head Line'))).toBe(true);
+  const lastOfFirst = Number(pages()[0]!.match(/\d+/g)!.at(-1));
+  expect(lastOfFirst % 3).not.toBe(0); // a heading stays with its text
 });
 
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
