@@ -87,7 +87,7 @@ test('a project, its menus and dialogs, the settings and both homes have no barr
 
   await window.getByRole('button', { name: 'Settings' }).click();
   const dialog = window.getByRole('dialog');
-  const sections = dialog.getByRole('navigation').getByRole('button');
+  const sections = dialog.getByRole('navigation').getByRole('button', { disabled: false });
   await sections.first().waitFor();
   for (const section of await sections.all()) {
     await section.click();
