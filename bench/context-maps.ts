@@ -66,7 +66,12 @@ function writeProject(): Readonly<Record<string, string>> {
       `# Note ${index}\n\n${'Sow on bare soil, on a still day. '.repeat(60)}\n\n[[Note ${(index * 7 + 20) % total}]]\n`;
   }
   const layout = { expanded: ['Topic 0', 'Topic 1'], offsets: {} };
-  return { ...files, 'Map.contextmap': JSON.stringify({ version: 1, scope: '.', layout }) };
+  // A project opens with its first document, which must not be the map.
+  return {
+    ...files,
+    'About.md': 'Topics',
+    'Map.contextmap': JSON.stringify({ version: 1, scope: '.', layout }),
+  };
 }
 
 /** Milliseconds between two frames while nothing happens. */
