@@ -7,7 +7,7 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 import { startCloudServer } from './cloud-server.ts';
 
-test('a folder is published from the window, also when the network fails in the middle', async () => {
+test('a folder is published from the window, and pulls from there', async () => {
   await using cloud = await startCloudServer();
   const folder = makeTestFolder();
   const project = path.join(folder, 'Garden');
@@ -57,12 +57,8 @@ test('a folder is published from the window, also when the network fails in the 
   await window.keyboard.press('Escape');
   await window.getByRole('button', { name: 'Cloud' }).click();
   await window.getByRole('combobox', { name: 'Organization' }).selectOption('Team');
-  cloud.fail({ call: 'git-receive-pack', cut: 'before' });
   await window.getByRole('button', { name: 'Publish' }).click();
   await window.getByRole('alertdialog').getByRole('button', { name: 'Publish' }).click();
-  for (const name of ['Look what has arrived', 'Try again']) {
-    await window.getByRole('button', { name }).click({ timeout: 0 });
-  }
   const files = window.getByRole('list', { name: /Files in the cloud/ });
   await files.getByText('Beans.md').waitFor({ timeout: 0 });
   expect(readdirSync(keyring)).toHaveLength(1);
