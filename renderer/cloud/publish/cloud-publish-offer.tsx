@@ -36,7 +36,7 @@ export function CloudPublishOffer({
   const { failure, notice, request } = folder;
   /** Another organization may take it. */
   const isPast = failure?.code === 'PERMISSION_DENIED' && organization?.id !== request?.organizationId;
-  const upperFolder = failure?.code === 'UPPER_FOLDER_UNCONFIRMED' ? (failure.folder ?? null) : null;
+  const upperFolder = failure?.folder ?? null;
   const obstacle = describeObstacle(status);
   const branch = status.branch ?? '';
 

@@ -31,7 +31,7 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
   const [asks, setAsks] = useState<'abandon' | 'upper-folder' | null>(null);
   const { availableActions, operationId, organizationId, projectName, selectedSourceBranch } = state;
   const { failure } = folder;
-  const upperFolder = failure?.code === 'UPPER_FOLDER_UNCONFIRMED' ? (failure.folder ?? null) : null;
+  const upperFolder = failure?.folder ?? null;
   const next = availableActions.find((action) => action !== 'delete-empty-project');
   const branch = status.branch === 'detached' ? null : status.branch;
   const isOtherSource = next === 'choose-source';
