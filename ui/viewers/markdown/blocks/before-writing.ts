@@ -1,4 +1,4 @@
-import type { Extension } from '@codemirror/state';
+import { Transaction, type Annotation, type Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 
 /** Of an input method only the code is known before it writes. */
@@ -7,6 +7,14 @@ const COMPOSING_KEY = 229;
 /** With Alt it may open a menu of the window. */
 export function isWritingKey({ key, keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return keyCode === COMPOSING_KEY || (key.length === 1 && !ctrlKey && !metaKey && !altKey);
+}
+
+/** On a busy computer the letter comes late, and undo takes back both all the same. */
+const LETTER_DELAY_MS = 10_000;
+
+/** For a change that prepares the text: undo knows by the time what belongs together. */
+export function withNextLetter(): Annotation<number> {
+  return Transaction.time.of(Date.now() + LETTER_DELAY_MS);
 }
 
 /**

@@ -12,7 +12,7 @@ import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { noteLineBreaks } from './added-lines.ts';
-import { beforeWriting } from './before-writing.ts';
+import { beforeWriting, withNextLetter } from './before-writing.ts';
 import { getMarkdownReveal } from '../live-preview/reveal-state.ts';
 
 /*
@@ -67,6 +67,7 @@ function makeRoom(view: EditorView): boolean {
     changes: { from, to, insert },
     effects: main.empty ? noteLineBreaks(from, insert.length) : [],
     selection: { anchor: from + above.length },
+    annotations: withNextLetter(),
     userEvent: main.empty ? 'input' : 'delete.selection',
   });
   return true;

@@ -4,7 +4,7 @@ import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { markdownAddedLines, noteLineBreaks } from './added-lines.ts';
-import { beforeWriting } from './before-writing.ts';
+import { beforeWriting, withNextLetter } from './before-writing.ts';
 import { getDrawnBlocks } from './block-edges.ts';
 
 /** Fields of blocks may do more, and whoever replaces words or moves the item that a block belongs to. */
@@ -111,7 +111,8 @@ function makeEmptyLine({ state, dispatch }: EditorView, letter = 'x'): boolean {
     changes: { from, insert: '\n'.repeat(lines) },
     effects: noteLineBreaks(from, lines),
     selection: { anchor: from + above },
-    userEvent: 'input.type', // undo takes it back with the letter
+    annotations: withNextLetter(),
+    userEvent: 'input.type',
   });
   return true;
 }

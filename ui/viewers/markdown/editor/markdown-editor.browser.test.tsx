@@ -154,6 +154,19 @@ test.each([
   expect(stops.size).toBeGreaterThan(key === 'ArrowRight' || key === 'ArrowLeft' ? 45 : 12);
 });
 
+test.each(['text\n‸\n---', '```\ncode\n```‸'])(
+  'one undo takes back a late letter with the line that was made for it: %j',
+  async (before) => {
+    const { view } = await open(before);
+    view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', bubbles: true }));
+    expect(view.state.doc.toString()).not.toBe(before.replace('‸', ''));
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    await type('z');
+    undo(view);
+    expect(view.state.doc.toString()).toBe(before.replace('‸', ''));
+  },
+);
+
 test.each([
   ['# Title‸', '# Title漢字‸'],
   ['# ‸Title', '# 漢字‸Title'],
