@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import {
+  absorbReplacedTexts,
   absorbWorkspaceEditReviewPath,
   beginTurnReview,
   disposeWorkspaceEditReview,
@@ -128,6 +129,19 @@ test('below an answer stands all that was changed for it, and nothing else', asy
   beginTurnReview(root, 'second');
   expect(endTurnReview(root, 'second')).toBeNull();
   expect(endTurnReview(root, 'first')).toBe(ended); // the page has been loaded again
+});
+
+test('who discards one change of an agent, or fetches what others did, still sees all that it changes else', async () => {
+  beginTurnReview(root, 'turn');
+  await writeFile(at('plan.md'), 'one');
+  await writeFile(at('docs/a.md'), 'by an agent');
+  expect(await review('plan.md', 'docs/a.md')).toHaveLength(2);
+  await writeFile(at('plan.md'), 'one\ntwo');
+  await absorbReplacedTexts(root);
+  expect(await review('plan.md')).toEqual(['modified docs/a.md']);
+  await writeFile(at('docs/old/b.md'), 'by an agent');
+  expect(await review('docs/old/b.md')).toEqual(['modified docs/old/b.md']);
+  expect(endTurnReview(root, 'turn')?.files.map((file) => file.path)).toEqual(['docs/a.md', 'docs/old/b.md']);
 });
 
 test('nobody has edited the files of a drive that was pulled out', async () => {

@@ -26,6 +26,8 @@ interface ReviewState {
   latestRequest: AiEditRequest | null;
   /** What files held that have gone. Some programs take one away and bring it back. */
   readonly goneTexts: Map<string, string>;
+  /** Files in which nothing is left to review. The next comparison tells of them. */
+  readonly settledPaths: Set<string>;
   readonly turns: TurnEdits;
   /** By the turns that have ended, the newest last. */
   readonly turnRequests: Map<string, AiEditRequest | null>;
@@ -73,16 +75,14 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
     if (changedPaths.size === 0) return null;
     state.pendingPaths = new Set();
 
-    const { changes, returned } = await compareFiles(state, baseline, changedPaths);
-    const request = createRequest(state, changes);
-    const offered = state.latestRequest?.files ?? [];
-    if (!request && offered.some(({ path: offeredPath }) => returned.has(offeredPath))) {
-      const others = offered.filter(({ path: offeredPath }) => !returned.has(offeredPath));
-      state.latestRequest = { ...state.latestRequest!, files: others };
-      return state.latestRequest;
-    }
-    state.latestRequest = request ?? state.latestRequest;
-    return request;
+    const request = createRequest(state, await compareFiles(state, baseline, changedPaths));
+    const { latestRequest, settledPaths } = state;
+    const left = latestRequest?.files.filter((file) => !settledPaths.has(file.path)) ?? [];
+    settledPaths.clear();
+    if (request) state.latestRequest = request;
+    else if (!latestRequest || left.length === latestRequest.files.length) return null;
+    else state.latestRequest = { ...latestRequest, files: left };
+    return state.latestRequest;
   });
 }
 
@@ -142,6 +142,21 @@ export async function absorbWorkspaceEditReviewPath(
   });
 }
 
+/** The user has had other versions of files put into the folder: what they hold now is nothing to review. */
+export async function absorbReplacedTexts(rootPath: string): Promise<void> {
+  const state = reviews.get(path.resolve(rootPath));
+  if (!state) return;
+  await steps.run(state, async () => {
+    const baseline = await ensureBaseline(state);
+    for await (const file of readFilesNow(state.rootPath, baseline, new Set(['']))) {
+      if (file.text === baseline.get(file.path)) continue;
+      baseline.set(file.path, file.text);
+      state.turns.forget(file.path);
+      state.settledPaths.add(file.path);
+    }
+  });
+}
+
 export function disposeWorkspaceEditReview(rootPath: string): void {
   reviews.delete(path.resolve(rootPath));
 }
@@ -156,6 +171,7 @@ function getReviewState(folderPath: string): ReviewState {
     nextRequestIndex: 1,
     latestRequest: null,
     goneTexts: new Map(),
+    settledPaths: new Set(),
     turns: createTurnEdits(),
     turnRequests: new Map(),
   };
@@ -179,33 +195,26 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
   return baseline;
 }
 
-interface Comparison {
-  readonly changes: readonly TextChange[];
-  /** Those that had gone, and are there again as they were. */
-  readonly returned: ReadonlySet<string>;
-}
-
 /** The files that differ from the baseline, which takes over each text that was compared. */
 async function compareFiles(
-  { rootPath, goneTexts, turns }: ReviewState,
+  { rootPath, goneTexts, settledPaths, turns }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
-): Promise<Comparison> {
+): Promise<readonly TextChange[]> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
   const changes: TextChange[] = [];
-  const returned = new Set<string>();
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
     const gone = goneTexts.get(filePath) ?? null;
     const before = baseline.get(filePath) ?? gone;
     baseline.set(filePath, text);
     goneTexts.delete(filePath);
     if (text === null && before !== null && goneTexts.size < MAX_GONE_TEXTS) goneTexts.set(filePath, before);
-    if (gone !== null && text === gone) returned.add(filePath);
+    if (gone !== null && text === gone) settledPaths.add(filePath);
     if (before === null && mayBeOld) continue;
     turns.note({ path: filePath, before, after: text });
     if (text !== before) changes.push({ path: filePath, before, after: text });
   }
-  return { changes, returned };
+  return changes;
 }
 
 /** Null when nothing has changed that a person would see. */

@@ -1,5 +1,5 @@
 import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
-import { disposeWorkspaceEditReview } from '#local-api/edit-review/edit-review.ts';
+import { absorbReplacedTexts } from '#local-api/edit-review/edit-review.ts';
 import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud/remove-git-remote.ts';
 import { setWorkspaceGitAuthor } from '#local-api/git/commit-author.ts';
@@ -97,7 +97,9 @@ export function registerWorkspaceGitIpcHandlers(
       try {
         return await change(rootPath, given, signal);
       } finally {
-        disposeWorkspaceEditReview(rootPath); // it begins anew with the texts that are there now
+        absorbReplacedTexts(rootPath).catch((error: unknown) => {
+          console.warn('Unable to reconcile edit review after git has replaced files:', error);
+        });
       }
     };
   }
