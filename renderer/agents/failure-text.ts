@@ -20,6 +20,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   PROMPT_QUEUE_FULL: 'agent.failure.queueFull',
   PROMPT_TOO_LONG: 'agent.failure.tooLong',
   MODEL_NOT_CHOSEN: 'agent.failure.noModel',
+  INSTRUCTIONS_REFUSED: 'agent.failure.instructions',
   MODEL_CONNECTION_CHANGED: 'agent.failure.connectionChanged',
   CONVERSATION_NOT_KEPT: 'agent.lifecycle.notKept',
   CONVERSATION_GONE: 'agent.lifecycle.notKept',

@@ -31,7 +31,7 @@ export interface PromptAdditions {
 export function wrapPrompt(prompt: string, { instructions, paths = [] }: PromptAdditions): string {
   const list = [...new Set(paths)].map((path) => `- ${path}`);
   const asked = list.length > 0 ? `${prompt}\n\n${[REFERENCES_LINE, ...list].join('\n')}` : prompt;
-  if (!instructions || instructions.text.trim() === '') return asked;
+  if (!instructions) return asked;
   return `${formatAuthorizedProjectInstructions(instructions)}\n\n${REQUEST_LINE}\n${asked}`;
 }
 

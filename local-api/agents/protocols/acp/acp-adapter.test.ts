@@ -172,6 +172,11 @@ test('an agent hears what its project asks when it may not know it, and nobody r
   writeFileSync(path.join(project, 'AGENTS.md'), 'Use spaces.');
   expect(await hear('summarise')).toBe('Use spaces');
   expect(await hear('Four')).toBe('Use spaces');
+  writeFileSync(path.join(project, 'AGENTS.md'), Buffer.alloc(300_000, 'x'));
+  await expect(say('Five')).rejects.toMatchObject({
+    code: 'INSTRUCTIONS_REFUSED',
+    message: 'AGENTS.md exceeds the 256 KB project-instruction limit.',
+  });
 
   await adapter.dispose();
   const again = connect();

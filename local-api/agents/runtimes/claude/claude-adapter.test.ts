@@ -50,6 +50,26 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
   expect(texts()).toEqual(['Here.']);
 });
 
+test('Claude Code hears when the project asks something else, and answers commands without its model', async () => {
+  const { program, folder } = scriptClaude(`
+    const content = JSON.parse(line).message.content;
+    say({ type: 'system', subtype: 'local_command_output', uuid, content });
+    say({ type: 'result', subtype: 'success' });`);
+  const { open, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
+  writeFileSync(path.join(folder, 'CLAUDE.md'), 'Use tabs.');
+  await open();
+  async function hear(prompt: string): Promise<string> {
+    await say(prompt);
+    await ended();
+    return texts().at(-1)!;
+  }
+  expect(await hear('One')).toBe('One');
+  writeFileSync(path.join(folder, 'CLAUDE.md'), 'Use spaces.');
+  expect(await hear('/cost')).toBe('/cost');
+  expect(await hear('Two')).toContain('Use spaces.');
+  expect(await hear('Three')).toBe('Three');
+});
+
 test('after its plan was approved Claude Code plans no more', async () => {
   const { program, folder } = scriptClaude(
     `say({ type: 'assistant', uuid, message: { id: uuid, content: [{ type: 'text', text: mode }] } });

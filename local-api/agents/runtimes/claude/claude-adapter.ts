@@ -5,7 +5,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
-import { loadProjectInstructions } from '../../security/project-instructions.ts';
+import { createInstructionReminder, loadProjectInstructions } from '../../security/project-instructions.ts';
 import { formatAuthorizedProjectInstructions } from '../../security/prompt-wrapping.ts';
 import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
 import { createAgentPrograms } from '../../transports/agent-programs.ts';
@@ -72,11 +72,14 @@ export function createClaudeAdapter(
     async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
     onStored,
   );
+  const reminder = createInstructionReminder(() => loadProjectInstructions(workspaceRoot, INSTRUCTIONS));
   /** Of messages: what is kept when the conversation is summarised comes once more. */
   const toldIds = new Set<string>();
   const tools = new Map<string, ClaudeTool>();
   let session: AgentConnection | null = null;
   let sessionId = '';
+  /** Its program was begun with them, and so keeps them whatever else it forgets. */
+  let lastingInstructions: string | null = null;
   let current: { readonly model: string | null; readonly effort: string | null };
   let turn: Turn | null = null;
 
@@ -87,7 +90,8 @@ export function createClaudeAdapter(
 
   const open: AgentAdapter['open'] = async (storedId, choices) => {
     sessionId = storedId ?? randomUUID();
-    const instructions = await loadProjectInstructions(workspaceRoot, INSTRUCTIONS);
+    const instructions = await reminder.next();
+    lastingInstructions = instructions?.text ?? null;
     const connection = programs.start({
       dialect: claudeDialect,
       args: [...ARGUMENTS, `${storedId === null ? '--session-id' : '--resume'}=${sessionId}`],
@@ -146,6 +150,7 @@ export function createClaudeAdapter(
       endQuestion();
       return;
     }
+    if (record['subtype'] === 'compact_boundary') reminder.forget(lastingInstructions);
     if (type === 'assistant' || type === 'user') {
       const uuid = textOf(record['uuid']);
       if (toldIds.has(uuid)) return;
@@ -207,7 +212,8 @@ export function createClaudeAdapter(
     turn = started;
     try {
       await choose(choices);
-      const content = await buildClaudePrompt(prompt, references);
+      const changed = prompt.startsWith('/') ? null : await reminder.next();
+      const content = await buildClaudePrompt(prompt, references, changed);
       connected().send({
         type: 'user',
         message: { role: 'user', content },
@@ -216,6 +222,7 @@ export function createClaudeAdapter(
         uuid: promptId,
       });
     } catch (error) {
+      reminder.forget(lastingInstructions);
       if (turn === started) turn = null;
       throw error;
     }

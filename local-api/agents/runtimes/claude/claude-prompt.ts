@@ -1,13 +1,14 @@
 import { readPicture, sortFiles } from '../../protocols/prompt-files.ts';
-import { wrapPrompt } from '../../security/prompt-wrapping.ts';
+import { wrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
 import type { AgentPreparedReference } from '../agent-adapter.ts';
 
 export async function buildClaudePrompt(
   prompt: string,
   references: readonly AgentPreparedReference[],
+  instructions: ProjectInstructions | null,
 ): Promise<string | readonly object[]> {
   const { pictures, paths } = sortFiles(prompt, references);
-  const text = wrapPrompt(prompt, { paths });
+  const text = wrapPrompt(prompt, { instructions, paths });
   const images = await Promise.all(
     pictures.map(async (picture) => {
       const source = { type: 'base64', media_type: picture.mime, data: await readPicture(picture) };

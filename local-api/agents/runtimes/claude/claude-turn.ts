@@ -70,6 +70,10 @@ export function createClaudeTurn(turnId: string, tools = new Map<string, ClaudeT
         return [compaction()];
       case 'api_retry':
         return [retry(record)];
+      case 'local_command_output': {
+        const { uuid, content: text } = record;
+        return completeBlocks({ message: { id: uuid, content: [{ type: 'text', text }] } }, false);
+      }
       case 'status': {
         const { permissionMode: mode } = record;
         return mode ? [event('session.updated', { mode: mode === 'plan' ? 'plan' : 'agent' })] : [];
