@@ -65,7 +65,7 @@ function FolderRow({ path, name, isFirst = false, ...tree }: FolderRowProps): Re
 }
 
 function FolderContent({ path, ...tree }: CloudCreateAccessTreeProps & { readonly path: string }): ReactNode {
-  const { t } = useLocalization();
+  const { t, getCollator } = useLocalization();
   const { value, failure, refresh } = useCloudAnswer(listCloudProjectFolder(tree.projectId, path));
   if (!value) {
     return failure ? (
@@ -79,6 +79,7 @@ function FolderContent({ path, ...tree }: CloudCreateAccessTreeProps & { readonl
       <InlineLoading label={t('cloud.loading.folder')} />
     );
   }
+  const { compare } = getCollator({ sensitivity: 'base', numeric: true });
   const folders = value.filter(({ type }) => type === 'folder');
   if (folders.length === 0) {
     return <p className="cloud-access-folder-note">{t('cloud.access.create.emptyFolder')}</p>;
@@ -86,7 +87,7 @@ function FolderContent({ path, ...tree }: CloudCreateAccessTreeProps & { readonl
   return (
     <ul>
       {folders
-        .toSorted((one, other) => one.name.localeCompare(other.name))
+        .toSorted((one, other) => compare(one.name, other.name))
         .map((folder) => (
           <FolderRow
             key={folder.path}

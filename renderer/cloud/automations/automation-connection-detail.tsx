@@ -40,12 +40,14 @@ interface AutomationConnectionDetailProps {
   readonly providers: AskedAnswer<readonly AutomationProvider[]>;
   /** Others may read it. */
   readonly canChange: boolean;
+  /** Before it is deleted. */
+  readonly onDelete: () => void;
   readonly onBack: () => void;
 }
 
 /** One automation: what it does, what came of it, and how it can be changed. */
 export function AutomationConnectionDetail(props: AutomationConnectionDetailProps): ReactNode {
-  const { projectId, row, rows, providers, canChange, onBack } = props;
+  const { projectId, row, rows, providers, canChange, onDelete, onBack } = props;
   const localization = useLocalization();
   const { t } = localization;
   const provider = providers.value?.find((one) => one.provider === row.provider) ?? null;
@@ -100,6 +102,7 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
   }
 
   async function remove(): Promise<void> {
+    onDelete();
     const isMade = await run((request) => deleteCloudAutomationConnection(request, row.id));
     if (isMade) onBack();
   }

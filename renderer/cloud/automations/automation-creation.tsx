@@ -30,9 +30,10 @@ export function AutomationCreation(props: AutomationCreationProps): ReactNode {
   const { t } = useLocalization();
   const needsAccount = needsAutomationAccount(provider);
   const status = useCloudAnswer(needsAccount ? getCloudAutomationOauthStatus(provider.provider) : null);
+  const isReady = !needsAccount || Boolean(status.value?.account);
   const form = useAutomationForm({
     name: `${projectId} new ${provider.provider}`,
-    provider,
+    provider: isReady ? provider : null, // without its account, it would seem to hold nothing
     saved: { ...createDefaultAutomationTrigger(), source: null, targetPath: provider.display_name },
     savedValues: {},
     isNew: true,
@@ -69,7 +70,6 @@ export function AutomationCreation(props: AutomationCreationProps): ReactNode {
     onCreated(id);
   }
 
-  const isReady = !needsAccount || Boolean(status.value?.account);
   return (
     <CloudPage
       title={provider.display_name}

@@ -43,7 +43,16 @@ export function AutomationDestinationEditor(props: AutomationDestinationEditorPr
         <ChevronRight className="mv-directional-icon" size={14} strokeWidth={1.75} aria-hidden />
         {t('automation.destination.chooseFolders')}
       </button>
-      {isOpen && <CloudCreateAccessTree projectId={projectId} selectedPath={path} onSelect={onChange} />}
+      {isOpen && (
+        <div ref={scrollIntoView}>
+          <CloudCreateAccessTree projectId={projectId} selectedPath={path} onSelect={onChange} />
+        </div>
+      )}
     </>
   );
+}
+
+/** It opens at the end of a long form, and grows when its folders arrive. */
+function scrollIntoView(tree: HTMLElement | null): void {
+  tree?.scrollIntoView({ block: 'center' });
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { AutomationDestinationEditor } from './automation-destination-editor.tsx';
 import type { AutomationProvider } from './automation-questions.ts';
@@ -57,7 +58,9 @@ export function AutomationEditors({
       noValidate // our own messages say more
       onSubmit={(event) => {
         event.preventDefault();
-        onSubmit();
+        flushSync(onSubmit);
+        // What still has to be corrected may stand out of view.
+        event.currentTarget.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
       }}
     >
       <AutomationSteps

@@ -112,6 +112,7 @@ test('a change that is half made says which half, and goes on from there', async
   await depth.fill('1,5');
   await button('Save changes').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number, such as 2 or 1.5.');
+  await expect.element(depth).toHaveFocus();
   expect(cloud.readChanges()).toEqual([]);
 
   await depth.fill('3');
@@ -136,6 +137,25 @@ test('a change that is half made says which half, and goes on from there', async
     { call: 'PATCH /integrations/connections/notes/trigger', body: trigger },
     { call: 'PATCH /integrations/connections/notes/trigger', body: trigger },
   ]);
+});
+
+test('whoever deletes an automation is not told that somebody else did', async () => {
+  const cloud = await showAutomations([fieldNotes]);
+  await button(/Field notes/).click();
+  await button('Delete').click();
+  const slow = Promise.withResolvers<object>();
+  cloud.answer({
+    'DELETE /integrations/connections/notes': {},
+    'GET /projects/project-1/connectors': [],
+    'GET /integrations/connectors': () => slow.promise,
+  });
+  await userEvent.dblClick(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }));
+  await expect.element(page.getByRole('heading', { name: 'Automations' })).toBeVisible();
+  expect(page.getByRole('alert').elements()).toEqual([]);
+  await button(/Web page/).click();
+  slow.resolve(providers);
+  await expect.element(page.getByRole('textbox', { name: 'Address' })).toBeVisible();
+  expect(cloud.readChanges().map(({ call }) => call)).toEqual(['DELETE /integrations/connections/notes']);
 });
 
 test('an account is connected in the browser, and what it can read is offered', async () => {

@@ -1,8 +1,8 @@
-import { Plus } from 'lucide-react';
+import { ExternalLink, Plus } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { useCloudAnswer } from '../answers/cloud.ts';
+import { useCloud, useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
 import { AutomationConnectionDetail } from './automation-connection-detail.tsx';
@@ -28,20 +28,32 @@ const ALL: Shown = { kind: 'all' };
 /** What copies data of other services into the project, and how to add more. */
 export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): ReactNode {
   const { t } = useLocalization();
+  const { openCloudWebPage } = useCloud();
   const rows = useCloudAnswer(listCloudAutomations(projectId));
   const providers = useCloudAnswer(listCloudAutomationProviderSpecs());
   const [shown, setShown] = useState<Shown>(ALL);
-  const showAll = () => setShown(ALL);
+  /** The one that the user deletes: nobody needs to tell them that it is gone. */
+  const [unwantedId, setUnwantedId] = useState<string | null>(null);
+  /** From here only: what takes a while may end when the user is elsewhere. */
+  const goOn = (next: Shown) => setShown((now) => (now === shown ? next : now));
   const canChange = may('access_surface.manage');
   const choose = (provider: AutomationProvider) => setShown({ kind: 'new', provider });
 
   if (shown.kind === 'one') {
     const row = rows.value?.find(({ id }) => id === shown.id);
     if (row) {
-      const detail = { projectId, row, rows, providers, canChange, onBack: showAll };
-      return <AutomationConnectionDetail key={row.id} {...detail} />;
+      const detail = { projectId, row, rows, providers, canChange };
+      return (
+        <AutomationConnectionDetail
+          key={row.id}
+          {...detail}
+          onDelete={() => setUnwantedId(row.id)}
+          onBack={() => goOn(ALL)}
+        />
+      );
     }
-    if (rows.value) setShown({ kind: 'all', isOneGone: true });
+    // An answer from before a new one was made doesn't know it yet.
+    if (rows.value) setShown({ kind: 'all', isOneGone: unwantedId !== shown.id && rows.failure === null });
   }
   if (shown.kind === 'new' && canChange) {
     return (
@@ -49,7 +61,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
         projectId={projectId}
         provider={shown.provider}
         onBack={() => setShown({ kind: 'catalog' })}
-        onCreated={(id) => setShown(id === '' ? ALL : { kind: 'one', id })}
+        onCreated={(id) => goOn(id === '' ? ALL : { kind: 'one', id })}
       />
     );
   }
@@ -60,7 +72,7 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
         title={t('automation.create.title')}
         detail={t('automation.page.detail')}
         answers={[providers]}
-        onBack={showAll}
+        onBack={() => setShown(ALL)}
       >
         <AutomationCatalog providers={providers} onChoose={choose} />
       </CloudPage>
@@ -73,15 +85,23 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
       detail={t('automation.page.detail')}
       answers={[rows, providers]}
       actions={
-        canChange &&
-        Boolean(rows.value?.length) && (
+        <>
           <Button
-            leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
-            onClick={() => setShown({ kind: 'catalog' })}
+            tone="quiet"
+            leadingIcon={<ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
+            onClick={() => openCloudWebPage('automation', projectId)}
           >
-            {t('automation.create.title')}
+            {t('cloud.common.openWeb')}
           </Button>
-        )
+          {canChange && Boolean(rows.value?.length) && (
+            <Button
+              leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
+              onClick={() => setShown({ kind: 'catalog' })}
+            >
+              {t('automation.create.title')}
+            </Button>
+          )}
+        </>
       }
     >
       {shown.kind === 'all' && shown.isOneGone && (
