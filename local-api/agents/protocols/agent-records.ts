@@ -15,6 +15,12 @@ export function recordsOf(value: unknown): readonly Fields[] {
   return listOf(value).filter(isFields);
 }
 
+/** What has no name, by its id: "Google Vertex" for "google-vertex". */
+export function nameOfId(id: string): string {
+  const words = id.replaceAll(/[-_.]+/g, ' ').trim();
+  return words.replaceAll(/\b\w/g, (letter) => letter.toUpperCase());
+}
+
 /** Files that went along with a prompt. Most agents keep pictures without their names. */
 export function showAttachments(
   files: readonly { readonly mime: string; readonly name?: string }[],

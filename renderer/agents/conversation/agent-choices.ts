@@ -1,4 +1,6 @@
+import type { AgentModel } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { AgentRoute } from '../../preferences/agent-preferences.ts';
 import { agentRoutes } from '../../preferences/preferences.ts';
 
@@ -29,4 +31,21 @@ export function offeredChoices(chosen: AgentRoute, snapshot: AgentSessionSnapsho
     ...(effort !== undefined && known?.variants?.includes(effort) && { effort }),
     ...(mode !== undefined && modes.some(({ id }) => id === mode) && { mode }),
   };
+}
+
+/** The connection of the user's that serves a model. */
+export function connectionOf(models: readonly AgentModel[], model: string | null): string | undefined {
+  return models.find((each) => each.model === model)?.connectionId;
+}
+
+/** A conversation keeps its connection, and the models that this had when it began. All others are those of today. */
+export function withTodaysModels(
+  snapshot: AgentSessionSnapshot,
+  today: readonly AgentModel[] | null,
+): AgentSessionSnapshot {
+  if (!today || snapshot.runtime.id !== BUILT_IN_AGENT) return snapshot;
+  const own = connectionOf(snapshot.models, snapshot.session.selectedModel);
+  const isOwn = ({ connectionId }: AgentModel) => connectionId === own;
+  const models = [...snapshot.models.filter(isOwn), ...today.filter((model) => !isOwn(model))];
+  return { ...snapshot, models };
 }

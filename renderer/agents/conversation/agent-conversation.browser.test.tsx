@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import { SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
@@ -120,12 +121,14 @@ test('prompts on their way to an agent are kept until it has them', async () => 
 });
 
 test('a model of another connection begins a new conversation; when that fails, the old one goes on', async () => {
+  const modelOf = (model: string) => ({ model, connectionId: `of ${model}` }) as never;
   const opened = (id: string, selectedModel: string) => ({
     revision: 1,
+    runtime: { id: BUILT_IN_AGENT },
     session: { id, instanceId: id, isConfirmed: true, selectedModel },
     display: { ...EMPTY_AGENT_DISPLAY, turn: { id: 't', outcome: 'completed' } },
     capabilities: {},
-    models: ['a', 'b'].map((model) => ({ model, connectionId: `of ${model}` })),
+    models: [modelOf(selectedModel)],
   });
   let isReachable = false;
   const { conversation } = converse('old', undefined, {
@@ -142,6 +145,7 @@ test('a model of another connection begins a new conversation; when that fails, 
     },
   });
   await conversation.start();
+  conversation.noteModels(['a', 'new', 'b'].map(modelOf)); // connected since
   conversation.setDraft('Half a thought');
   const current = () => {
     const { phase, snapshot, draft } = conversation.getState();

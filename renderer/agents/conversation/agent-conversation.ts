@@ -4,6 +4,7 @@ import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
+import type { AgentModel } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { parseFields, usableText } from '#shared/fields.ts';
@@ -22,7 +23,13 @@ import {
   type PromptDraft,
 } from '../references/prompt-draft.ts';
 import { createReferenceDrafts, type ReferenceDesktop } from '../references/reference-drafts.ts';
-import { changeChoices, offeredChoices, recallChoices } from './agent-choices.ts';
+import {
+  changeChoices,
+  connectionOf,
+  offeredChoices,
+  recallChoices,
+  withTodaysModels,
+} from './agent-choices.ts';
 import { createConversationLife, NOT_KEPT, type Wish } from './conversation-life.ts';
 import { createConversationWords } from './conversation-words.ts';
 import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
@@ -95,6 +102,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   });
   let link: ConversationLink | null = null;
   let isDisposed = false;
+  /** Those of the user's connections; null as long as nobody has told. */
+  let todaysModels: readonly AgentModel[] | null = null;
   const words = createConversationWords({
     itemId,
     rootPath: project.rootPath,
@@ -184,12 +193,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
         shown: wanted.snapshot?.display,
       });
       giveBack(words.takeLost(snapshot));
-      change({ phase: 'open', snapshot });
+      change({ phase: 'open', snapshot: withTodaysModels(snapshot, todaysModels) });
       link = await linkConversation({
         desktop,
         project,
         session: { sessionId: snapshot.session.id, instanceId: snapshot.session.instanceId },
-        onSnapshot(next) {
+        onSnapshot(told) {
+          const next = withTodaysModels(told, todaysModels);
           const prompts = promptsOf(next);
           delivery.noteSeen(prompts);
           if (next.display.hasExited) lose(null, next);
@@ -255,8 +265,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function moveTo(model: string | null | undefined, before: AgentRoute): Promise<void> {
     const { snapshot, runtimeId } = getState();
     const { models = [], session, display } = snapshot ?? {};
-    const connectionOf = (id: unknown) => models.find((each) => each.model === id)?.connectionId;
-    if (!model || !session || connectionOf(model) === connectionOf(session.selectedModel)) return;
+    if (!model || !session) return;
+    if (connectionOf(models, model) === connectionOf(models, session.selectedModel)) return;
     if (!display?.turn) {
       change({ phase: 'starting' });
       await endSession(true);
@@ -431,6 +441,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     /** Goes on with a turn that has ended before everything was done. */
     async recover(prompt: string, recoveryOfTurnId: string) {
       await attempt(() => life.tell({ kind: 'start', prompt, recoveryOfTurnId, ...choices() }));
+    },
+    noteModels(models: readonly AgentModel[]) {
+      todaysModels = models;
+      const { snapshot } = getState();
+      if (snapshot) change({ snapshot: withTodaysModels(snapshot, models) });
     },
     choices,
     choose(next: AgentRoute) {

@@ -91,7 +91,9 @@ export function ConversationPane({
   }, [isAwake]);
 
   const hasOwnModels = runtimeId === BUILT_IN_AGENT && hasService(desktop, 'model-connections');
-  useModelChanges(hasOwnModels ? desktop.modelConnections : null, () => {
+  useModelChanges(hasOwnModels ? desktop.modelConnections : null, (models, areOther) => {
+    conversation.noteModels(models);
+    if (!areOther) return;
     if (phase === 'failed') void conversation.start();
     else if (phase === 'open' && snapshot?.display.turn === null) void conversation.beginAnew();
   });

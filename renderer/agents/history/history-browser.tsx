@@ -48,6 +48,8 @@ export function HistoryBrowser({
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const searchField = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
+  /** Why one could not be put into the archive, or taken out of it. */
+  const [refusal, setRefusal] = useState('');
   const [deleted, setDeleted] = useState<AgentSessionListItem | null>(null);
 
   useEffect(() => searchField.current?.focus(), []);
@@ -59,10 +61,16 @@ export function HistoryBrowser({
   const isEmpty = sessions !== null && closed.length === 0;
   const nameOf = (runtimeId: string) => agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name');
 
-  async function archive({ id: sessionId, isArchived }: AgentSessionListItem): Promise<void> {
-    await desktop.archiveAgentSession({ sessionId, isArchived: !isArchived, projectContext: project });
-    if (isArchived) look();
-    else drop(sessionId);
+  async function archive({ id: sessionId, isArchived, runtimeId }: AgentSessionListItem): Promise<void> {
+    setRefusal('');
+    try {
+      await desktop.archiveAgentSession({ sessionId, isArchived: !isArchived, projectContext: project });
+      if (isArchived) look();
+      else drop(sessionId);
+    } catch (error) {
+      setRefusal(failureText(failureOf(error), t, nameOf(runtimeId)));
+      look();
+    }
   }
 
   const permission = !isAllowed && agents.length > 0 && (
@@ -128,7 +136,7 @@ export function HistoryBrowser({
             session={session}
             agent={agents.find(({ id }) => id === session.runtimeId)}
             onOpen={() => onOpen(session.runtimeId, session.id)}
-            onArchive={() => void archive(session).catch(look)}
+            onArchive={() => void archive(session)}
             onDelete={() => setDeleted(session)}
           />
         ))}
@@ -137,6 +145,11 @@ export function HistoryBrowser({
         )}
       </ul>
       <footer>
+        {refusal !== '' && (
+          <p role="alert" dir="auto">
+            {refusal}
+          </p>
+        )}
         {(openCount > 0 || hasMore) && (
           <p>
             <span>{openCount > 0 && t('agent.history.open', { count: openCount })}</span>

@@ -69,7 +69,12 @@ export function useHistory({ desktop, project, runtimeIds, includeArchived }: Hi
           next: { ...next, ...more },
         }));
       } catch (error) {
-        show(({ failures }) => ({ failures: { ...failures, [list]: failureOf(error) } }));
+        const failure = failureOf(error);
+        const isWorthAgain = cursor !== null && failure.code !== 'HISTORY_CURSOR_LOOP';
+        show(({ failures, next }) => ({
+          failures: { ...failures, [list]: failure },
+          next: isWorthAgain ? { ...next, [list]: cursor } : next,
+        }));
       }
     }
 

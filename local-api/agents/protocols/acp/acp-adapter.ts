@@ -200,7 +200,7 @@ export function createAcpAdapter(
   }
 
   function offerOf({ agent }: AcpClient): AgentOffer {
-    const models = acpModels(config, namespace);
+    const models = acpModels(config, label);
     if (models.length === 0) throw setupRequired(`${label} has no authenticated model available.`);
     const { fork } = fieldsOf(agent.capabilities['sessionCapabilities']);
     const capabilities = {

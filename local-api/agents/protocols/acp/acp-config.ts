@@ -1,6 +1,6 @@
 import type { AgentMode, AgentModel } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { nameOfId, recordsOf, textOf } from '../agent-records.ts';
 
 /* What can be chosen in a conversation. Agents tell it as options, and older ones in fields of their own. */
 
@@ -59,7 +59,7 @@ function choiceOf(
     : recordsOf(older.list);
   const available = entries.map((entry) => {
     const id = text(entry['value']) || text(entry['modelId']) || text(entry['id']);
-    return { id, name: text(entry['name']) || id, description: text(entry['description']) };
+    return { id, name: text(entry['name']), description: text(entry['description']) };
   });
   const currentId = text(option?.['currentValue']) || text(older.currentId) || null;
   const named = available.filter(({ id }) => id !== '');
@@ -89,15 +89,18 @@ export function findAcpMode({ available, currentId }: AcpChoice, wanted: string)
   return available.find(isLike)?.id ?? null;
 }
 
-export function acpModels({ models, efforts }: AcpConfig, fallbackProvider: string): readonly AgentModel[] {
+/** At the beginning of a model's id. Those that the user has added have ids such as "custom:lab:model". */
+const PROVIDER = /^(?:custom:[^:/]+(?=:.)|[^:/]+(?=[:/].))/su;
+
+export function acpModels({ models, efforts }: AcpConfig, label: string): readonly AgentModel[] {
   const variants = efforts.available.map(({ id }) => id);
   const defaultVariant = variants.find((id) => id === efforts.currentId) ?? variants[0] ?? null;
   return models.available.map(({ id, name, description }, index) => ({
     model: id,
-    displayName: name,
+    displayName: name || id,
     description,
     isDefault: isCurrent(models, id, index),
-    provider: /^([^:/]+)[:/]./su.exec(id)?.[1] ?? fallbackProvider,
+    provider: nameOfId(PROVIDER.exec(id)?.[0] ?? '') || label,
     variants,
     defaultVariant,
   }));
@@ -106,7 +109,7 @@ export function acpModels({ models, efforts }: AcpConfig, fallbackProvider: stri
 export function acpModes({ modes }: AcpConfig): readonly AgentMode[] {
   return modes.available.map(({ id, name, description }, index) => ({
     id,
-    displayName: name,
+    displayName: name || nameOfId(id),
     description,
     isDefault: isCurrent(modes, id, index),
   }));

@@ -141,13 +141,13 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
     return given['usage'] ? [...said, tellUsage(fieldsOf(given['usage']))] : said;
   }
 
-  function tellUsage({ input, output, cacheRead, totalTokens, cost }: Fields): AgentEvent {
+  function tellUsage({ input, output, cacheRead, cacheWrite, totalTokens, cost }: Fields): AgentEvent {
     const { total } = fieldsOf(cost);
     const usage = usageOf({
       inputTokens: input,
       outputTokens: output,
       totalTokens,
-      cachedTokens: cacheRead,
+      cachedTokens: (Number(cacheRead) || 0) + (Number(cacheWrite) || 0),
       cost: total,
       contextWindow,
       tokens: totalTokens,

@@ -1,6 +1,6 @@
 import type { AgentCommand, AgentModel } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
-import { recordsOf, textOf } from '../agent-records.ts';
+import { nameOfId, recordsOf, textOf } from '../agent-records.ts';
 
 const MAX_MODELS = 500;
 const MAX_COMMANDS = 500;
@@ -33,7 +33,7 @@ export function normalizePiModels(list: unknown, state: Fields, currentLevels: u
       displayName: textOf(model['name']).trim().slice(0, 300) || name.slice(provider.length + 1),
       description: context > 0 ? `${provider} · ${Math.round(context / 1_000)}K context` : provider,
       isDefault: isCurrent(model),
-      provider: nameProvider(provider),
+      provider: nameOfId(provider),
       variants,
       defaultVariant: variants.includes(preferred) ? preferred : (variants[0] ?? null),
     };
@@ -46,12 +46,6 @@ function levelsOf(model: Fields, currentLevels: unknown): string[] {
   if (known.length > 0) return known;
   const map = fieldsOf(model['thinkingLevelMap']);
   return [...COMMON_LEVELS, ...['xhigh', 'max'].filter((level) => Object.hasOwn(map, level))];
-}
-
-/** Such as "Google Vertex" for "google-vertex". */
-function nameProvider(id: string): string {
-  const words = id.split(/[-_]/).filter(Boolean);
-  return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
 }
 
 export function normalizePiCommands(list: unknown): AgentCommand[] {

@@ -10,9 +10,10 @@ import {
   type ModelConnectionConfiguration,
 } from '#shared/agents/models/model-lease.ts';
 import { parseModelRoute } from '#shared/agents/models/model-route.ts';
+import { offeredModels } from '#shared/agents/models/offered-models.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
-import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
+import { createPiRpcAdapter, PI_CAPABILITIES } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 import { loadProjectInstructions } from '../../security/project-instructions.ts';
 import {
   setupRequired,
@@ -22,7 +23,6 @@ import {
 } from '../agent-adapter.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { localHistorySourceScope } from '../history-source.ts';
-import { connectionOffer } from './connection-offer.ts';
 import { createModelBinding } from './model-binding.ts';
 import { explainModelFailure } from './model-failure.ts';
 import {
@@ -103,7 +103,7 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
   /** A conversation whose connection is gone, or has become another one, can still be read. */
   const open: AgentAdapter['open'] = async (storedId, { model }) => {
     const known = await modelConnections.read();
-    offer = connectionOffer(known);
+    offer = offerOf(known);
     const { models, capabilities } = offer;
     const isMeant = (each: AgentModel) => each.model === model;
     const chosen = models.find(isMeant) ?? models.find(({ isDefault }) => isDefault && storedId === null);
@@ -160,6 +160,20 @@ function createBuiltInAgentAdapter(options: AgentAdapterOptions): AgentAdapter {
       await agent.compactSession?.();
     },
     dispose: () => agent.dispose().finally(binding.dispose),
+  };
+}
+
+function offerOf(known: ModelConnectionSnapshot): AgentOffer {
+  const seesPictures = known.connections.some((connection) =>
+    connection.models.some(
+      (model) => findObstacle(connection, model) === null && model.capabilities.images === 'supported',
+    ),
+  );
+  return {
+    models: offeredModels(known),
+    modes: [],
+    commands: [],
+    capabilities: { ...PI_CAPABILITIES, ...(!seesPictures && { maxPictureBytes: 0 }) },
   };
 }
 

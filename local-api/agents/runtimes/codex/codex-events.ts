@@ -71,7 +71,9 @@ export function createCodexEvents() {
         return [event('connection.updated', { state: 'fallback', message: textOf(params['message']) })];
       case 'configWarning': {
         const { message, summary, details } = params;
-        const said = [message ?? summary, details].map((text) => textOf(text)).filter((text) => text !== '');
+        const path = textOf(params['path']);
+        const texts = [textOf(message ?? summary), textOf(details), path && `(${path})`];
+        const said = texts.filter((text) => text !== '');
         return [event('notice', { kind: 'warning', message: said.join(' ') || 'Codex warning' })];
       }
       default:
