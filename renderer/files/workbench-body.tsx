@@ -30,6 +30,7 @@ import {
   experimentalSettings,
   explorerPane,
   filesVisibilitySettings,
+  rightSidebarToolsSettings,
 } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
 import { useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
@@ -141,7 +142,9 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     openDocument: editors.openDocument,
     onError: setOpenError,
     consume: props.onIntentConsumed,
-    revealAgentWorkbench: () => sidebar.show('terminal'),
+    revealAgentWorkbench() {
+      if (rightSidebarToolsSettings.get().enabled['terminal'] !== false) sidebar.show('terminal');
+    },
   });
 
   const clipboard = useFileClipboardController({

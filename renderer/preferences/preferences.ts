@@ -10,8 +10,10 @@ export const experimentalSettings = createPreference('experimentalSettings', par
 export const createNewMenuSettings = createPreference('createNewMenuSettings', parseCreateNewMenuSettings);
 export const filesVisibilitySettings = createPreference('filesVisibility', parseFilesVisibilitySettings);
 export const titlebarActionsSettings = createPreference('titlebarActions', parseTitlebarActionsSettings);
-/** The same choices for the tools beside the documents. */
-export const rightSidebarToolsSettings = createPreference('rightSidebarTools', parseTitlebarActionsSettings);
+/** The same choices for the tools beside the documents. Until there are some, agents and terminals come first. */
+export const rightSidebarToolsSettings = createPreference('rightSidebarTools', (text) =>
+  parseTitlebarActionsSettings(text ?? '{"order":["terminal"]}'),
+);
 
 /** Whether files show which agent works on them. */
 export const agentFileActivityIndicators = createPreference('agentFileActivityIndicators', (text) => ({

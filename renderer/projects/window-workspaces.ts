@@ -231,7 +231,10 @@ export function createWindowWorkspaces(
       // The project is known: only another of its documents is wanted.
       setState({ ...state, openIntent: createIntent(folderPath, 'switched', { preferredOpenPath }) });
     },
-    forgetProject,
+    forgetProject: (folderPath: string) =>
+      forgetProject(folderPath).catch(async (reason: unknown) => {
+        throw await nameWhatRuns(reason);
+      }),
     report,
     clearError: () => showError(null),
     consumeIntent(intentId: string) {

@@ -9,16 +9,12 @@ import { TOOLBAR_NAVIGATION_COMPOSITION } from '#ui/appearance/root-theme.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { NavigationToolbarHostContext } from '../window/navigation/shell-navigation.tsx';
 import { usePreference } from '../preferences/preference.ts';
-import {
-  experimentalSettings,
-  rightSidebarToolsSettings,
-  titlebarActionsSettings,
-} from '../preferences/preferences.ts';
+import { experimentalSettings, titlebarActionsSettings } from '../preferences/preferences.ts';
 import { connectProjectEntry } from '../projects/entry/connect-project-entry.ts';
 import { ProjectEntryFlow, useProjectEntryFlow } from '../projects/entry/project-entry-flow.tsx';
 import { ProjectRail } from '../projects/rail/project-rail.tsx';
 import { useRecentWorkspaces } from '../projects/recent/use-recent-workspaces.ts';
-import { RightSidebar, useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
+import { RightSidebar, useRightSidebar, useShownTools } from '../window/right-sidebar/right-sidebar.tsx';
 import { buildTitlebarActionGroups } from '../window/titlebar/titlebar-actions.tsx';
 import { useSidePanes } from '../window/side-panes.ts';
 import { DesktopTitlebar } from '../window/titlebar/desktop-titlebar.tsx';
@@ -52,7 +48,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
   const [settingsSection, setSettingsSection] = useState('general');
   const projectEntry = useProjectEntryFlow();
   const { report } = workspaces;
-  const toolsSettings = usePreference(rightSidebarToolsSettings);
+  const isShownTool = useShownTools();
   /** The name of the project is there a moment before all that it holds. */
   const hasContent = useDeferredValue(true, false);
   const features = useWindowFeatures({
@@ -71,9 +67,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       <div className="desktop-shell">
         <DesktopTitlebar
           actions={buildTitlebarActionGroups({
-            actions: features
-              .flatMap(({ titlebarActions = [] }) => titlebarActions)
-              .filter(({ id }) => toolsSettings.enabled[id] !== false),
+            actions: features.flatMap(({ titlebarActions = [] }) => titlebarActions).filter(isShownTool),
             settings: usePreference(titlebarActionsSettings),
           })}
           context={

@@ -29,20 +29,26 @@ export function useRightSidebar(): RightSidebarState {
   };
 }
 
+/** Whose buttons show. One that the user has hidden can still be opened in another way, and then needs its button. */
+export function useShownTools(): (tool: { readonly id: string }) => boolean {
+  const { enabled } = usePreference(rightSidebarToolsSettings);
+  const { tool: open } = usePreference(rightSidebarPane);
+  return ({ id }) => enabled[id] !== false || id === open;
+}
+
 const MAX_WIDTH = 760;
 
 export function RightSidebar(props: { readonly tools: readonly SidebarTool[] }): ReactNode {
   const settings = usePreference(rightSidebarToolsSettings);
-  const tools = arrangeTitlebarActions(props.tools, settings).filter(
-    ({ id }) => settings.enabled[id] !== false,
-  );
   const { width, tool } = usePreference(rightSidebarPane);
   const { toolRoom } = useSidePanes();
   // What was open last stays in sight while the pane closes, and comes back when it is pulled open.
   const [lastTool, setLastTool] = useState(tool);
   if (tool !== null && tool !== lastTool) setLastTool(tool);
-  const shown =
-    tools.find(({ id }) => id === lastTool) ?? tools.find(({ staysInPage }) => staysInPage) ?? tools[0];
+  const tools = arrangeTitlebarActions(props.tools, settings).filter(
+    ({ id }) => settings.enabled[id] !== false || id === lastTool,
+  );
+  const shown = tools.find(({ id }) => id === lastTool) ?? tools[0];
   if (shown === undefined) return null;
   return (
     <RightSidebarPanel
