@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import type { Server } from 'node:net';
+import { listenLocally } from './listen-locally.ts';
 
 /**
  * Below this name each app has a host of its own. It belongs to the site of the windows, or the browser would keep no
@@ -13,6 +15,27 @@ const APPS_HOST = 'apps.marrovek.localhost';
 export function appHostOf(rootPath: string, appPath: string): string {
   const hash = createHash('sha256').update(`${rootPath}\n${appPath}`).digest('hex');
   return `a${hash.slice(0, 16)}.${APPS_HOST}`;
+}
+
+/** Below those that systems give away, and above those that browsers refuse. */
+const FIRST_PORT = 16_384;
+const PORTS = 16_384;
+const MAX_TRIES = 8;
+
+/**
+ * Listens at the port that this app has each time, or at the next free one. Browsers keep what a page has stored by its
+ * port, too: at another one the app would find nothing, or what an app before it has left there.
+ */
+export async function listenForApp(server: Server, host: string): Promise<number> {
+  const own = Number.parseInt(host.slice(1, 9), 16);
+  for (let tries = 0; tries < MAX_TRIES; tries += 1) {
+    try {
+      return await listenLocally(server, FIRST_PORT + ((own + tries) % PORTS));
+    } catch {
+      // Somebody else has it.
+    }
+  }
+  return listenLocally(server);
 }
 
 /** The same address by the app's own host. Null where a certificate names the host. */

@@ -3,8 +3,7 @@ import type { AppPreviewLaunch } from '#shared/previews/app-preview-manifest.ts'
 import type { Environment } from '../programs/process-invocation.ts';
 import { createProgramFamily } from '../programs/program-family.ts';
 import { startProgram, type ProgramEnd } from '../programs/start-program.ts';
-import { fillPort } from './app-address.ts';
-import { listenLocally } from './listen-locally.ts';
+import { fillPort, listenForApp } from './app-address.ts';
 
 export type LocalServerLaunch = Extract<AppPreviewLaunch, { kind: 'local-server' }>;
 
@@ -37,10 +36,10 @@ const SAFE_INHERITED_ENVIRONMENT: ReadonlySet<string> = new Set(
   USERPROFILE APPDATA LOCALAPPDATA`.split(/\s+/),
 );
 
-/** Nobody holds it until the server does. */
-export async function allocatePort(): Promise<number> {
+/** For the app with this host. Nobody holds it until the server does. */
+export async function allocatePort(host: string): Promise<number> {
   const probe = createServer();
-  const port = await listenLocally(probe);
+  const port = await listenForApp(probe, host);
   await new Promise((resolve) => probe.close(resolve));
   return port;
 }

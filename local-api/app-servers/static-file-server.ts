@@ -6,7 +6,7 @@ import { getMimeType } from '../files/file-format-policy.ts';
 import { openFileRange } from '../files/open-file-range.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { openRegularFile } from '../files/regular-file.ts';
-import { listenLocally } from './listen-locally.ts';
+import { listenForApp } from './app-address.ts';
 
 export interface StaticFileServer {
   readonly port: number;
@@ -69,7 +69,7 @@ export async function startStaticFileServer(
     return filePath;
   }
 
-  const port = await listenLocally(server);
+  const port = await listenForApp(server, hostName);
   return Object.freeze({
     port,
     async close() {

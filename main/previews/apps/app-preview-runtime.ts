@@ -60,12 +60,6 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
     return { appPath, key, session: sessions.get(key) };
   }
 
-  function findOwn({ id }: Page, { rootPath, path }: AppRequest) {
-    const found = find(rootPath, path);
-    if (!found.session || found.session.owners.has(id)) return found;
-    throw new Error('App preview session belongs to another window.');
-  }
-
   async function run(page: Page, { rootPath, path }: AppRequest, anew: boolean): Promise<AppSession> {
     const { appPath, key } = find(rootPath, path);
     const start = { page, rootPath, appPath, key, anew, ending: new AbortController() };
@@ -118,11 +112,21 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
     return session;
   }
 
-  async function stop(page: Page, request: AppRequest): Promise<AppPreviewResult> {
-    const { session, appPath } = findOwn(page, request);
-    if (!session) return describeStopped(request.rootPath, appPath);
+  async function stop(page: Page, { rootPath, path }: AppRequest): Promise<AppPreviewResult> {
+    const { session, appPath, key } = find(rootPath, path);
+    const wasStarting = cancelStarts((start) => start.key === key && start.page.id === page.id);
+    const isOfOthers = wasStarting && !session?.owners.has(page.id);
+    if (!session || isOfOthers) return describeStopped(rootPath, appPath);
+    assertOwner(session, page);
     await session.stop('stop');
     return session.result();
+  }
+
+  function getLogs(page: Page, { rootPath, path }: AppRequest): string {
+    const { session } = find(rootPath, path);
+    if (!session) return '';
+    assertOwner(session, page);
+    return session.result().logs ?? '';
   }
 
   async function openExternal(page: Page, request: AppRequest): Promise<void> {
@@ -131,14 +135,19 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
     await setup.openAddress(address);
   }
 
+  /** Tells whether there were any. */
+  function cancelStarts(isLeft: (start: Start) => boolean): boolean {
+    const left = [...starts].filter(isLeft);
+    for (const { ending } of left) ending.abort(new Error('App preview was cancelled.'));
+    return left.length > 0;
+  }
+
   /** Never fails: whoever closes something can't do anything about it. */
   async function leave(
     reason: 'window closed' | 'workspace removed' | 'quit',
     isLeft: (ownerId: number, rootPath: string) => boolean,
   ): Promise<void> {
-    for (const { page, rootPath, ending } of starts) {
-      if (isLeft(page.id, rootPath)) ending.abort(new Error('App preview was cancelled.'));
-    }
+    cancelStarts(({ page, rootPath }) => isLeft(page.id, rootPath));
     const left = [...sessions].filter(([, { owners, context }]) => {
       const leaving = [...owners].filter((id) => isLeft(id, context.rootPath));
       for (const id of leaving) owners.delete(id);
@@ -156,13 +165,17 @@ export function createAppPreviewRuntime(setup: AppPreviewRuntimeSetup): AppPrevi
     start: async (page: Page, request: AppRequest) => (await run(page, request, false)).result(),
     restart: async (page: Page, request: AppRequest) => (await run(page, request, true)).result(),
     stop,
-    getLogs: (page: Page, request: AppRequest) => findOwn(page, request).session?.result().logs ?? '',
+    getLogs,
     openExternal,
     closeSessionsForWindow: (ownerId: number) => leave('window closed', (id) => id === ownerId),
     closeSessionsForWorkspaceRoot: (ownerId: number, rootPath: string) =>
       leave('workspace removed', (id, root) => id === ownerId && root === rootPath),
     closeAll: () => leave('quit', () => true),
   });
+}
+
+function assertOwner({ owners }: AppSession, { id }: Page): void {
+  if (!owners.has(id)) throw new Error('App preview session belongs to another window.');
 }
 
 function describeStopped(rootPath: string, appPath: string): AppPreviewResult {

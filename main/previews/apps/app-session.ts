@@ -117,7 +117,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
   async function startServer({ command, env, url, health }: LocalServerLaunch): Promise<string> {
     const folder = await findAppFolder(context);
     const environment = await setup.readEnvironment();
-    const port = await allocatePort();
+    const port = await allocatePort(host);
     const local = buildLocalUrl(url, port);
     const healthUrl = health.path === '/' ? local : buildHealthUrl(local, health.path); // what will be shown
     ending.signal.throwIfAborted();

@@ -5,7 +5,7 @@ import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Page } from '#runtime/port.ts';
 import { loadAppPreviewContext } from './app-context.ts';
-import { createAppPreviewRuntime } from './app-preview-runtime.ts';
+import { createAppPreviewRuntime, type AppRequest } from './app-preview-runtime.ts';
 import { createAppTrust, type AppTrust } from './app-trust.ts';
 
 let rootPath: string;
@@ -36,7 +36,7 @@ function startApps(ensureTrusted: AppTrust['ensureTrusted']) {
 const one = { id: 1 } as Page;
 const other = { id: 2 } as Page;
 
-test('two windows show the same app, which ends with the last of them', async () => {
+test('two windows show the same app, which ends with the last of them and comes back to its port', async () => {
   const ensureTrusted = vi.fn(async () => false);
   const apps = startApps(ensureTrusted);
   const request = { rootPath, path: './shop.marrovekapp' };
@@ -50,6 +50,8 @@ test('two windows show the same app, which ends with the last of them', async ()
   expect(() => apps.getLogs(one, request)).toThrow('belongs to another window');
   await apps.closeSessionsForWorkspaceRoot(other.id, rootPath);
   await expect(answers()).rejects.toThrow();
+  // What its pages have stored in the browser belongs to its port.
+  expect((await apps.start(one, request)).port).toBe(states[0].port);
 });
 
 test('an app ends when its file is renamed, since nobody could find it again', async () => {
@@ -59,18 +61,24 @@ test('an app ends when its file is renamed, since nobody could find it again', a
   await expect.poll(() => fetch(`http://127.0.0.1:${port}`).catch(() => null)).toBeNull();
 });
 
-test('a window that closes does not wait for the answer to its question, and then nothing starts', async () => {
-  const question = Promise.withResolvers<boolean>();
-  const ensureTrusted = vi.fn(() => question.promise);
-  const apps = startApps(ensureTrusted);
-  const request = { rootPath, path: 'shop.marrovekapp' };
-  const starting = apps.start(one, request);
-  await vi.waitFor(() => expect(ensureTrusted).toHaveBeenCalled());
-  await apps.closeSessionsForWindow(one.id);
-  question.resolve(false);
-  await expect(starting).rejects.toThrow('cancelled');
-  expect(apps.getLogs(other, request)).toBe('');
-});
+test.each([
+  ['stops the app', (apps, request) => apps.stop(one, request)],
+  ['closes', (apps) => apps.closeSessionsForWindow(one.id)],
+] satisfies [string, (apps: ReturnType<typeof startApps>, request: AppRequest) => Promise<unknown>][])(
+  'a window that %s does not wait for the answer to its question, and then nothing starts',
+  async (_, leave) => {
+    const question = Promise.withResolvers<boolean>();
+    const ensureTrusted = vi.fn(() => question.promise);
+    const apps = startApps(ensureTrusted);
+    const request = { rootPath, path: 'shop.marrovekapp' };
+    const starting = apps.start(one, request);
+    await vi.waitFor(() => expect(ensureTrusted).toHaveBeenCalled());
+    await leave(apps, request);
+    question.resolve(false);
+    await expect(starting).rejects.toThrow('cancelled');
+    expect(apps.getLogs(other, request)).toBe('');
+  },
+);
 
 test('the user is asked again when something else would run, and only then', async () => {
   const { runtime, user } = createFakeRuntime();
