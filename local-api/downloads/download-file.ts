@@ -44,7 +44,7 @@ export async function downloadFile(
       hash.update(part);
       bytes += part.length;
       if (total > 0) onProgress?.(Math.min(1, bytes / total));
-      pass(bytes > maxBytes ? new Error('The file is too large.') : null, part);
+      pass(bytes > maxBytes ? codedError('DOWNLOAD_DAMAGED', 'The file is too large.') : null, part);
     },
   });
   try {

@@ -9,6 +9,7 @@ import { pack } from 'tar-stream';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { PublishedRelease } from '#shared/desktop/published-release.ts';
+import { createInstalledVersions } from './installed-versions.ts';
 
 const STARTER = readFileSync('scripts/marrovek.sh');
 /** Stands for Node: says which version it belongs to, and what it was to run. */
@@ -90,12 +91,15 @@ test('wherever an update is killed, a whole version starts, and the next update 
   expect(steps).toBeGreaterThan(8);
 });
 
-test('a version that fails before it has shown a window gives way to the one before', async () => {
+test('a version that fails before it has shown a window gives way to the one before, which then stays', async () => {
   const home = install();
-  const next = await makeRelease(fails);
-  update(home, next);
+  update(home, await makeRelease(fails));
   expect(start(home, 'my notes')).toBe('1.4.2 main.js my notes');
-  expect(readdirSync(home)).toContain('refused');
+  const versions = createInstalledVersions(path.join(home, '1.4.2'));
+  expect(versions.isRefused('1.5.0')).toBe(false); // perhaps nothing can show a window here
+  versions.confirm();
+  expect(versions.isRefused('1.5.0')).toBe(true);
+  expect(readdirSync(home)).not.toContain('trial');
   expect(start(home)).toBe('1.4.2 main.js');
 });
 

@@ -16,13 +16,14 @@ import { downloadFile } from '#local-api/downloads/download-file.ts';
 import { flushFiles } from '#local-api/downloads/flush-files.ts';
 import { unpackArchive } from '#local-api/downloads/unpack-archive.ts';
 import { codedError, type Failure } from '#shared/coded-error.ts';
+import { describeError } from '#shared/describe-error.ts';
 import type { PublishedRelease } from '#shared/desktop/published-release.ts';
 
 /*
  * An installed application lies in a folder of its own, each version in one beside the others:
  *
  *     marrovek     starts the version in use     current          its name
- *     1.4.1/       the one before                trial            there until a new version has shown a window
+ *     1.4.1/       the one before                trial            the name of that, until a new one has shown a window
  *     1.4.2/       the one in use                refused          a version that never did
  *     .staging-x7Gd2k/                           what is half done; the next download removes it
  *
@@ -37,7 +38,7 @@ export interface InstalledVersions {
   prepare(release: PublishedRelease, url: string, progress: PreparationProgress): Promise<void>;
   /** The next start is one of this version. Returns at once, so that nothing can come between it and the end. */
   switchTo(version: string): void;
-  /** A window is there: this version stays. */
+  /** A window is there: this version stays. If it is the one before, the new one has just failed, and is refused. */
   confirm(): void;
   /** Never showed a window on this computer. */
   isRefused(version: string): boolean;
@@ -109,10 +110,17 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
         fetch,
         maxBytes: artifact.bytes,
         onProgress,
+      }).catch((error: unknown) => {
+        // The disk and the check of the file name what they have found; a line that breaks does not.
+        if (signal.aborted || 'code' in Object(error)) throw error;
+        throw codedError(
+          'UPDATES_UNREACHABLE',
+          `The update can’t be downloaded: ${describeError(error)}`,
+          error,
+        );
       });
       await unpackArchive(archive, payload, signal);
-      await flushFiles(payload);
-      signal.throwIfAborted();
+      await flushFiles(payload, signal);
       await rename(path.join(payload, 'marrovek'), place('marrovek.new'));
       await rename(path.join(payload, version), place(version));
     } finally {
@@ -149,7 +157,15 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
         // the present one starts every version
       }
     },
-    confirm: () => rmSync(place('trial'), { force: true }),
+    confirm() {
+      if (read('trial') === null) return;
+      const tried = read('current');
+      if (tried !== null && tried !== own) {
+        write('refused', tried);
+        write('current', own);
+      }
+      rmSync(place('trial'));
+    },
     isRefused: (version: string) => read('refused') === version,
   });
 }

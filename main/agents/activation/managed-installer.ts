@@ -131,8 +131,7 @@ export function createManagedInstaller({ homedir, fetch, verify }: InstallerOpti
       const { digest, url } = recipe.artifact;
       const record = { version: recipe.version, digest, source: url };
       await writeFile(path.join(payload, RECORD), JSON.stringify(record), { flag: 'wx', mode: 0o600 });
-      await flushFiles(payload);
-      signal.throwIfAborted();
+      await flushFiles(payload, signal);
       // What is there is damaged, and would be in the way for ever.
       await rename(version, path.join(staging, 'damaged')).catch(() => {});
       await rename(payload, version);
