@@ -13,12 +13,12 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const start = (folder: string, send: SendTelemetry, { channel = 'stable' as const } = {}) =>
+const start = (folder: string, send: SendTelemetry, stores = createTelemetryStores(folder)) =>
   createDesktopTelemetryService({
-    buildInfo: { channel, version: '1.4.2' },
+    buildInfo: { channel: 'stable', version: '1.4.2' },
     isPackaged: true,
     system: { platform: 'linux', architecture: 'x64', osMajor: '6' },
-    stores: createTelemetryStores(folder),
+    stores,
     send,
     onChange: () => {},
   });
@@ -72,6 +72,18 @@ test('a no stops the delivery that runs, and holds whatever becomes of the files
     expect(await later.getSnapshot()).toMatchObject({ level: 'off', noticeRequired: false });
   }
   expect(readdirSync(folder)).toHaveLength(2);
+});
+
+test('a no that can’t be stored takes back the yes of before: the next start asks again', async () => {
+  const folder = makeTestFolder();
+  const stores = createTelemetryStores(folder);
+  const write = vi.fn(stores.preference.write);
+  const service = start(folder, async () => {}, { ...stores, preference: { ...stores.preference, write } });
+  await service.setLevel('basic');
+  write.mockRejectedValueOnce(new Error('ENOSPC: no space left on device, write'));
+  await expect(service.setLevel('off')).rejects.toThrow('ENOSPC');
+  expect(await service.getSnapshot()).toMatchObject({ enabled: false });
+  expect(await start(folder, async () => {}).getSnapshot()).toMatchObject({ noticeRequired: true });
 });
 
 test('events wait for a server that is away, and go when it never wants them', async () => {

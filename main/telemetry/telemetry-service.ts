@@ -113,7 +113,13 @@ export function createDesktopTelemetryService(setup: TelemetryServiceSetup): Des
         updated_at: new Date().toISOString(),
       };
       if (isOff) records.preference = preference; // it holds even if the disk is full
-      await stores.preference.write(preference);
+      try {
+        await stores.preference.write(preference);
+      } catch (error) {
+        // The next start must ask again rather than find the yes of before.
+        if (isOff) await stores.preference.clear();
+        throw error;
+      }
       records.preference = preference;
       if (isOff) await forget(records);
     });
