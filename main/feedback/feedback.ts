@@ -24,6 +24,7 @@ export function startFeedback({ ipc, buildInfo: { version }, address }: Feedback
         method: 'POST',
         headers: { accept: 'application/json', 'user-agent': `marrovek-desktop/${version}` },
         body: form,
+        redirect: 'manual', // followed, the message would be left behind, and the page it leads to would count as a yes
         signal: AbortSignal.timeout(FEEDBACK_TIMEOUT_MS),
       }).catch((cause: unknown) => {
         console.warn('The feedback service can’t be reached:', describeError(cause));

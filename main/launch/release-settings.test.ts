@@ -16,7 +16,7 @@ function read(file: string | null) {
 
 test.each([
   ['https://feedback.example/f/7', 'https://feedback.example/f/7'],
-  ['http://127.0.0.1:8080/', 'http://127.0.0.1:8080'],
+  ['http://127.0.0.1:8080/f/', 'http://127.0.0.1:8080/f/'],
   ['http://feedback.example', null],
   ['https://user:word@feedback.example', null],
   ['feedback.example', null],

@@ -6,7 +6,7 @@ import { parseFields, usableText } from '#shared/fields.ts';
 
 /** Whoever publishes the application fills these in. A service without an address is not there. */
 export interface ReleaseSettings {
-  /** Where the releases lie. No address ends with a slash. */
+  /** Where the releases lie, without a slash at the end. */
   readonly updateAddress: string | null;
   /** Ed25519, SPKI in base64. Each of them may sign releases: losing one private key must not end all updates. */
   readonly updateKeys: readonly string[];
@@ -19,7 +19,7 @@ export function readReleaseSettings({ folders }: Pick<RuntimeFacts, 'folders'>):
   const settings = parseFields(readFile(path.join(folders.application, 'resources/release-settings.json')));
   const keys = settings?.['updateKeys'];
   return Object.freeze({
-    updateAddress: parseAddress(settings?.['updateAddress']),
+    updateAddress: parseAddress(settings?.['updateAddress'])?.replace(/\/+$/, '') ?? null,
     updateKeys: Object.freeze(Array.isArray(keys) ? keys.filter((key) => usableText(key) !== null) : []),
     telemetryAddress: parseAddress(settings?.['telemetryAddress']),
     feedbackAddress: parseAddress(process.env['MARROVEK_FEEDBACK_ENDPOINT'] || settings?.['feedbackAddress']),
@@ -42,7 +42,7 @@ function parseAddress(value: unknown): string | null {
   const url = URL.parse(text);
   const isLocal = url?.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(url.hostname);
   if (url && (url.protocol === 'https:' || isLocal) && !url.username && !url.password && !url.hash) {
-    return url.href.replace(/\/+$/, '');
+    return url.href;
   }
   console.error('An address in the settings of this release can’t be used:', text);
   return null;
