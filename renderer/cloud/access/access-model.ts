@@ -202,9 +202,14 @@ function describeCliCommands(scope: CloudScope, origin: string): readonly CloudA
 
 function describeGitCommands(scope: CloudScope, gitUrl: string): readonly CloudAccessCommand[] {
   const address = quoteIfNeeded(gitUrl || NO_ADDRESS);
-  const name = scope.name.trim().replaceAll('/', '-') || scope.id;
+  // A folder called ".git" would lend its settings, and the programs in them, to the one in which it lies.
+  const name =
+    scope.name
+      .replaceAll(/[/\\]/g, '-')
+      .replace(/^[\s.\p{Cf}]+/u, '')
+      .trimEnd() || scope.id;
   // Git would take a name with a hyphen at its beginning for an option, also between quotes.
-  const folder = quotePosixShellArgument(/^[-.]/.test(name) ? `./${name}` : name);
+  const folder = quotePosixShellArgument(name.startsWith('-') ? `./${name}` : name);
   const disabled = gitUrl === '';
   return [
     {

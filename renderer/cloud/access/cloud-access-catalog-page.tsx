@@ -153,7 +153,8 @@ function Catalog({ routeKind, projectId, may, onShow }: CatalogProps): ReactNode
           row={openRow}
           records={access.value}
           canManage={canManage}
-          onClose={() => setOpenRowId(null)}
+          // Once it is deleted, another one may be open already.
+          onClose={() => setOpenRowId((now) => (now === openRow.id ? null : now))}
         />
       )}
       {isCreating && access.value && (

@@ -64,7 +64,7 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
       aria-label={t('cloud.common.settings')}
       onSubmit={(event) => void save(event)}
     >
-      <fieldset disabled={isWhole || isBusy}>
+      <fieldset disabled={isWhole}>
         <Field label={t('cloud.common.name')} hint={isWhole && t('cloud.scope.projectRootKeepsProjectName')}>
           <Input
             dir="auto"
