@@ -1,4 +1,3 @@
-import { codedError } from '#shared/coded-error.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
 import {
   fetchCloudHistoryPage,
@@ -24,9 +23,14 @@ export interface CloudHistory extends CloudHistoryPage {
   readonly labels: ReadonlyMap<string, readonly HistoryRefLabel[]>;
 }
 
-/** Somebody has pushed meanwhile, so that what has been read doesn't go on there. */
+/** A page doesn't go on where the last one has ended. Most often somebody has pushed meanwhile. */
 class CloudHistoryContinuityError extends Error {
-  readonly code = 'CLOUD_HISTORY_CHANGING';
+  readonly code: string;
+
+  constructor(message: string, code = 'CLOUD_ANSWER_UNREADABLE') {
+    super(message);
+    this.code = code;
+  }
 }
 
 const CLOUD_HISTORY_PAGE_SIZE = 100;
@@ -106,21 +110,24 @@ function beginHistory(page: CloudHistoryPage): CloudHistory {
 /** Costs only what the new page brings, however long the history is. */
 function mergeCloudHistoryPages(held: CloudHistory, next: CloudHistoryPage): CloudHistory {
   if (next.snapshot_id !== held.snapshot_id) {
-    throw new CloudHistoryContinuityError('Cloud history changed while loading more.');
+    throw new CloudHistoryContinuityError(
+      'Cloud history changed while loading more.',
+      'CLOUD_HISTORY_CHANGING',
+    );
   }
   if (next.head_commit_id !== held.head_commit_id || next.total !== held.total) {
-    throw codedError('CLOUD_ANSWER_UNREADABLE', 'Cloud history page metadata is inconsistent.');
+    throw new CloudHistoryContinuityError('Cloud history page metadata is inconsistent.');
   }
   const known = new Map(held.commits.map((commit) => [commit.commit_id, commit]));
   const added = next.commits.filter((commit) => {
     const before = known.get(commit.commit_id);
     if (before && before.parent_ids.join() !== commit.parent_ids.join()) {
-      throw codedError('CLOUD_ANSWER_UNREADABLE', 'Cloud history ancestry changed between pages.');
+      throw new CloudHistoryContinuityError('Cloud history ancestry changed between pages.');
     }
     return !before;
   });
   if (added.length === 0 && next.next_cursor !== null) {
-    throw codedError('CLOUD_ANSWER_UNREADABLE', 'Cloud history pagination stopped making progress.');
+    throw new CloudHistoryContinuityError('Cloud history pagination stopped making progress.');
   }
   const { rows, walk } = createRows(added, held.labels, held.walk);
   const arrived = new Set(added.map(({ commit_id }) => commit_id));

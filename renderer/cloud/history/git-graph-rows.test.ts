@@ -139,7 +139,9 @@ test('branches stand at their commits, or below all that is shown', () => {
 test.each([
   ['drawn', DRAWN],
   ['missing', '\n* 03 02 01\n* 02\n* 01'], // git could not draw it in time
+  ['missing', '\n* 03 01\n* 02 01\n* 01'],
   ['linear', '\n* 02 01\n* 01'],
 ])('the shape of a graph is known: %s', (shape, drawn) => {
-  expect(buildGitTopologyRows(graphOf({ allCommits: readCommits(drawn) })).shape).toBe(shape);
+  const branches = [branch('main', '02', { current: true }), branch('marrovek/main', '01', { remote: true })];
+  expect(buildGitTopologyRows(graphOf({ branches, allCommits: readCommits(drawn) })).shape).toBe(shape);
 });

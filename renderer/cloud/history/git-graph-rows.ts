@@ -14,7 +14,7 @@ export interface GitTopology {
   readonly rows: readonly HistoryLaneRow[];
   /** The branches whose commits are older than those. */
   readonly heads: readonly HistoryLaneRow[];
-  /** "missing": there are merges or several branches, but git has drawn nothing of them. */
+  /** "missing": the commits don't follow one another, but git has drawn nothing of that. */
   readonly shape: 'drawn' | 'missing' | 'linear';
 }
 
@@ -47,7 +47,10 @@ export function buildGitTopologyRows(graph: GitBranchGraph): GitTopology {
     };
   });
   const isDrawn = commits.some(({ graph_prefix: prefix }) => prefix.length > 1);
-  const isBranched = graph.branches.length > 1 || commits.some(({ parent_ids: ids }) => ids.length > 1);
+  const isBranched = commits.some(({ parent_ids: parents }, index) => {
+    const next = commits[index + 1]?.commit_id;
+    return parents.length > 1 || (next !== undefined && parents.some((parent) => parent !== next));
+  });
   return {
     rows,
     heads: buildRefOnlyHistoryRows(outside),
