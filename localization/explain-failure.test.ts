@@ -23,6 +23,8 @@ test.each([
   ["EEXIST: file already exists, open '/notes/a.md'", 'common.failure.exists '],
   ["EINVAL: invalid argument, open '/stick/.a?.md.marrovek-12-9a7a464d.tmp'", 'common.failure.nameRefused '],
   ['Connection error.: connect ECONNREFUSED 127.0.0.1:11434', 'common.failure.unreachable '],
+  ['Request failed (503): No.', 'common.failure.serverBusy '],
+  ['Request failed (409): The name is taken.', 'The name is taken.'],
   ['EIO: i/o error, read', 'EIO: i/o error, read'],
   ['The window has closed.', 'The window has closed.'],
 ])('%s', (message, explanation) => {

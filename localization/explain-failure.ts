@@ -92,7 +92,7 @@ const SYSTEM_FAILURES = [
   [/\bEXDEV: /, 'otherDisk'],
   [/\bEBUSY: /, 'inUse'],
   [/\bEEXIST: /, 'exists'],
-  [/^5\d\d\b/, 'serverBusy'],
+  [/^(?:Request failed \()?5\d\d\b/, 'serverBusy'],
   [/\b(?:ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)\b/, 'unreachable'],
 ] as const;
 
@@ -112,7 +112,7 @@ function explainReason(error: unknown, t: MessageFormatter): string {
   const known = SYSTEM_FAILURES.find(([words]) => words.test(message));
   if (known) return t(`common.failure.${known[1]}`);
   const [, code = '', place = ''] = SYSTEM_FAILURE.exec(message) ?? [];
-  if (!place || !Object.hasOwn(REASONS, code)) return message;
+  if (!place || !Object.hasOwn(REASONS, code)) return message.replace(/^Request failed \(\d+\): /, '');
   const reason = REASONS[code as keyof typeof REASONS];
   const name = place.replace(TEMPORARY_NAME, '').split(/[\\/]/).at(-1); // a whole path would fill the list of files
   return t(`common.failure.${reason}`, { path: bidiIsolate(name || place) });

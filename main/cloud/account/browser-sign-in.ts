@@ -127,14 +127,15 @@ export function createBrowserSignIn(dependencies: BrowserSignInDependencies): Br
     const { onEnded } = pending;
     forget(pending);
     onEnded();
-    dependencies.onFailed(codedError('CLOUD_SIGN_IN_EXPIRED', 'Cloud sign-in expired. Please try again.'));
+    dependencies.onFailed(expired());
   }
 
   /** The browser has come back. */
   async function finish(query: URLSearchParams): Promise<boolean> {
-    const { state, verifier, server, onEnded } = pending!;
+    const { state, verifier, expiresAt, server, onEnded } = pending!;
     forget(pending!); // first: its code is good for one exchange
     try {
+      if (Date.now() >= expiresAt) throw expired(); // no timer runs while the computer sleeps
       const refusal = query.get('error_description') || query.get('error');
       if (refusal) throw new Error(refusal);
       const code = usableText(query.get('code'));
@@ -164,6 +165,10 @@ export function createBrowserSignIn(dependencies: BrowserSignInDependencies): Br
       if (pending) forget(pending);
     },
   });
+}
+
+function expired(): Error {
+  return codedError('CLOUD_SIGN_IN_EXPIRED', 'Cloud sign-in expired. Please try again.');
 }
 
 function parseStart(answer: unknown): { readonly state: string; readonly loginUrl: string } {

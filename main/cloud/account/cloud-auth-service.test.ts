@@ -176,6 +176,15 @@ test('a browser that does not open, or a user who refuses, leaves nothing behind
   expect(await life.status()).toBe('signed-out');
 });
 
+test('a sign-in that comes back after the computer has slept is refused, and its user hears why', async () => {
+  const life = startLife();
+  await life.begin();
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
+  await cloud.signIn(life.opened[0]!, ADA);
+  expect(life.failures).toMatchObject([{ code: 'CLOUD_SIGN_IN_EXPIRED' }]);
+  expect(count('POST /auth/desktop/exchange')).toBe(0);
+});
+
 test('only the service of this application signs people in', async () => {
   const life = startLife();
   await expect(life.startOAuth({ apiBase: elsewhere.apiBase })).rejects.toThrow('API base URL is invalid');
