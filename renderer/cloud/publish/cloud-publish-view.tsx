@@ -35,7 +35,7 @@ export function CloudPublishView({ publishing, workspace, git }: CloudPublishVie
   const { t } = useLocalization();
   const folder = useStoreState(publishing.follow(workspace.path));
   const { status } = useStoreState(git);
-  const { isUnknown, isBusy, state, step, stepSince } = folder;
+  const { isUnknown, isBusy, isGivenUp, state, step, stepSince } = folder;
   if (isFilledByOthers(folder)) {
     return (
       <CloudLanding
@@ -50,6 +50,9 @@ export function CloudPublishView({ publishing, workspace, git }: CloudPublishVie
   }
   if (!status || (isUnknown && !isBusy)) {
     return <CloudLoadingState label={t('cloud.initialize.loadingRepository')} />;
+  }
+  if (isBusy && isGivenUp) {
+    return <CloudLoadingState label={t('cloud.initialize.status.cleanupPending')} />;
   }
   if (isBusy || state?.project === 'published') {
     const project = bidiIsolate(state?.projectName ?? workspace.name);

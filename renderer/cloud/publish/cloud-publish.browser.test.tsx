@@ -76,7 +76,7 @@ test('a folder is published where it was meant to go, once, and goes on where it
   ]);
 });
 
-test('what another window publishes is only followed until it has stopped', async () => {
+test('what another window publishes is only followed until it has stopped, and can then be given up', async () => {
   let tell: (progress: CloudPublishProgress) => void;
   await showCloudDialog({
     remote: null,
@@ -87,10 +87,14 @@ test('what another window publishes is only followed until it has stopped', asyn
         return () => {};
       },
       cloudInitializationGetState: async () => ({ ok: true, state: stopped, runningStage: 'uploading' }),
+      cloudInitializationCleanup: () => new Promise(() => {}),
     },
   });
   await expect.element(page.getByRole('status')).toHaveTextContent('Upload the history');
   await expect.element(button('Try again')).not.toBeInTheDocument();
   tell!({ rootPath: '/meadow', operationId: null, stage: 'stopped', state: stopped, updatedAt: '' });
   await expect.element(button('Try again')).toBeVisible();
+  await button('Give up…').click();
+  await question.getByRole('button', { name: 'Give up' }).click();
+  await expect.element(page.getByText('Publishing is being given up')).toBeVisible();
 });

@@ -20,6 +20,8 @@ export interface FolderPublishing {
   /** Of a publishing that runs, has stopped or has just ended. */
   readonly state: CloudInitializationState | null;
   readonly isBusy: boolean;
+  /** Its empty project is being deleted. */
+  readonly isGivenUp: boolean;
   /** The step that it has reached, and when; steps never go back. */
   readonly step: number;
   readonly stepSince: number;
@@ -51,6 +53,7 @@ const NOTHING: FolderPublishing = {
   isUnknown: true,
   state: null,
   isBusy: false,
+  isGivenUp: false,
   step: 0,
   stepSince: 0,
   failure: null,
@@ -99,6 +102,7 @@ export function createCloudPublishing(
     store.set({
       isUnknown: false,
       isBusy: false,
+      isGivenUp: false,
       state: result.state,
       failure: result.ok ? null : result.error,
     });
@@ -108,11 +112,12 @@ export function createCloudPublishing(
   async function run(
     rootPath: string,
     ask: (folder: NonNullable<ReturnType<typeof describeFolder>>) => Promise<CloudInitializationResult>,
+    isGivenUp = false,
   ): Promise<CloudInitializationResult | null> {
     const store = storeOf(rootPath);
     const folder = describeFolder(rootPath);
     if (!folder || store.getState().isBusy) return null;
-    store.set({ isBusy: true, failure: null, notice: null, step: 0, stepSince: Date.now() });
+    store.set({ isBusy: true, isGivenUp, failure: null, notice: null, step: 0, stepSince: Date.now() });
     const result = await ask(folder).catch((error: unknown) => ({
       ok: false as const,
       state: store.getState().state,
@@ -149,9 +154,8 @@ export function createCloudPublishing(
       const store = storeOf(rootPath);
       const operationId = store.getState().state?.operationId;
       if (operationId === undefined) return;
-      const result = await run(rootPath, (folder) =>
-        desktop.cloudInitializationCleanup({ ...folder, operationId }),
-      );
+      const cleanUp = desktop.cloudInitializationCleanup;
+      const result = await run(rootPath, (folder) => cleanUp({ ...folder, operationId }), true);
       if (!result?.ok) return;
       store.set({ notice: result.emptyProjectMayRemain ? 'empty-project-remains' : 'cleanup-completed' });
     },
