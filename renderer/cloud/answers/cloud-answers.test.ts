@@ -36,7 +36,7 @@ test('a refreshed session leaves what is shown, another account removes it at on
   expect(page.getState().value).toBe('of Ben');
 });
 
-test('a failed refresh keeps the last answer and says why, until the network is back', async () => {
+test('a failed refresh keeps the last answer and says why, until the service is back', async () => {
   const { answers, asked, question, page } = prepare();
   asked[0]!.resolve('scopes');
   await answers.refresh(question);
@@ -45,9 +45,11 @@ test('a failed refresh keeps the last answer and says why, until the network is 
   asked[1]!.reject(Object.assign(new Error('No.'), { status: 500 }));
   await again;
   expect(page.getState()).toMatchObject({ value: 'scopes', failure: { message: 'No.', status: 500 } });
-  const retried = answers.reconnected();
+  const retried = answers.retryFailed();
   asked[2]!.resolve('new scopes');
   await retried;
+  await answers.retryFailed();
+  expect(asked).toHaveLength(3);
   expect(page.getState()).toMatchObject({ value: 'new scopes', failure: null });
 });
 

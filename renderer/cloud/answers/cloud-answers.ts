@@ -1,6 +1,6 @@
 import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
 import { createStateStore, type StateSource, type StateStore } from '#ui/core/state-store.ts';
-import { cloudFailureOf, type CloudFailure, type RequestCloud } from './cloud-requests.ts';
+import { cloudFailureOf, mayPass, type CloudFailure, type RequestCloud } from './cloud-requests.ts';
 
 /** Something to ask the cloud. */
 export interface CloudQuestion<Value> {
@@ -85,9 +85,11 @@ export function createCloudAnswers(request: RequestCloud) {
     return flight;
   }
 
+  const listShown = () => [...entries.values()].filter(({ isShown }) => isShown);
+
   /** An answer that is still on its way must not hide what has changed. */
   async function askShownAgain(): Promise<void> {
-    const shown = [...entries.values()].filter(({ isShown }) => isShown);
+    const shown = listShown();
     for (const entry of shown) entry.flight = null;
     await Promise.all(shown.map(ask));
   }
@@ -119,6 +121,15 @@ export function createCloudAnswers(request: RequestCloud) {
 
     /** The network is back: what was asked before may wait for it in vain. */
     reconnected: askShownAgain,
+
+    /** A service that was busy tells nobody when it is there again. */
+    async retryFailed(): Promise<void> {
+      const failed = listShown().filter(({ store }) => {
+        const { failure } = store.getState();
+        return failure !== null && mayPass(failure);
+      });
+      await Promise.all(failed.map(ask));
+    },
 
     /** Another account, or another service: nothing of the former one may be seen. */
     belongTo(session: CloudPublicSession | null): void {

@@ -26,6 +26,12 @@ export function cloudFailureOf(error: unknown): CloudFailure {
   return { ...failureOf(error), ...(typeof status === 'number' && { status }) };
 }
 
+/** Nobody has answered, or the service was busy: the same question may go well later. */
+export function mayPass({ status, code }: CloudFailure): boolean {
+  if (status === undefined) return code !== 'CLOUD_ANSWER_UNREADABLE';
+  return status === 408 || status === 429 || status >= 500;
+}
+
 export async function requestDesktopCloudSessionApi(
   desktop: Pick<DesktopWith<'cloud-account'>, 'requestCloudSessionApi'>,
   { session, apiBase }: Pick<CloudAccountState, 'session' | 'apiBase'>,

@@ -14,14 +14,14 @@ const UNITS = [
 
 /** What went wrong with the cloud, for whoever has asked. */
 export function explainCloudFailure(failure: CloudFailure, t: MessageFormatter): string {
-  const { status, code, message } = failure;
+  const { status, code } = failure;
   if (code === 'CLOUD_UNREACHABLE') return t('cloud.offline');
   if (code === 'CLOUD_ANSWER_UNREADABLE') return t('cloud.failure.unreadable');
   if (status === 401) return t('cloud.failure.signedOut');
   if (status === 403) return t('cloud.failure.forbidden');
   if (status === 404) return t('cloud.failure.gone');
   if (status !== undefined && status >= 500) return t('common.failure.serverBusy');
-  return explainFailure({ ...failure, message: message.replace(/^Request failed \(\d+\): /, '') }, t);
+  return explainFailure(failure, t);
 }
 
 /** Such as "2 hours ago"; from one week on, the date. Empty for what is no time. */

@@ -80,7 +80,9 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
     start() {
       const retry = () => void answers.reconnected();
       const stops = [account.subscribe(follow), publishing?.start()];
-      const retries = setInterval(() => wasOffline && retry(), RETRY_MS);
+      const retries = setInterval(() => {
+        void (wasOffline ? answers.reconnected() : answers.retryFailed());
+      }, RETRY_MS);
       addEventListener('online', retry);
       follow();
       return () => {

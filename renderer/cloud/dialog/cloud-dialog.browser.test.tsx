@@ -35,6 +35,20 @@ test('what is typed stays while the sign-in is renewed, a commit is made and the
   expect(sent).toEqual([{ name: 'Meadow book' }]);
 });
 
+test('a change of which only the answer was lost counts as saved', async () => {
+  const cloud = await showCloudDialog({ route: 'settings' });
+  cloud.answer({
+    'PUT /projects/project-1'({ body }: { body: object }) {
+      cloud.answer({ 'GET /projects/project-1': { ...cloudProject, ...body } });
+      return Promise.reject(cloudFailure());
+    },
+  });
+  await page.getByRole('textbox', { name: 'Name' }).fill('Meadow book');
+  await button('Save changes').click();
+  await expect.element(page.getByText('Saved')).toBeVisible();
+  expect(page.getByRole('alert').elements()).toEqual([]);
+});
+
 test('a project that is left shows nothing when its answer comes late', async () => {
   const late = Promise.withResolvers<object>();
   const cloud = await showCloudDialog({ answers: { 'GET /projects/project-1/tree': () => late.promise } });

@@ -86,7 +86,7 @@ function SettingsForm({ project, canChange }: SettingsFormProps): ReactNode {
       answers.learn(getCloudProject(project.id), await updateCloudProject(request, project.id, edited)),
     );
     if (isMade) settle(edited);
-    setIsSaved(isMade);
+    setIsSaved(true); // or only its answer was lost: then nothing is left to be saved
   }
 
   return (
@@ -104,21 +104,31 @@ function SettingsForm({ project, canChange }: SettingsFormProps): ReactNode {
       >
         <Input {...attributesOf('bound_git_branch')} />
       </Field>
-      {failure && (
+      {failure && isEdited && (
         <p role="alert" dir="auto">
           {t('cloud.settings.saveFailed', { detail: explainCloudFailure(failure, t) })}
         </p>
       )}
-      {canChange ? (
+      {!canChange && <p>{t('cloud.settings.readOnly')}</p>}
+      {(canChange || isEdited) && (
         <footer>
-          <Button tone="primary" type="submit" disabled={!isEdited || !isComplete || waits}>
-            {t(isBusy ? 'cloud.common.saving' : 'cloud.common.saveChanges')}
-          </Button>
-          {isEdited && !isBusy && <Button onClick={discard}>{t('cloud.common.discard')}</Button>}
+          {canChange && (
+            <Button tone="primary" type="submit" disabled={!isEdited || !isComplete || waits}>
+              {t(isBusy ? 'cloud.common.saving' : 'cloud.common.saveChanges')}
+            </Button>
+          )}
+          {isEdited && !isBusy && (
+            <Button
+              onClick={() => {
+                discard();
+                setIsSaved(false);
+              }}
+            >
+              {t('cloud.common.discard')}
+            </Button>
+          )}
           {isSaved && !isEdited && <small role="status">{t('cloud.settings.saved')}</small>}
         </footer>
-      ) : (
-        <p>{t('cloud.settings.readOnly')}</p>
       )}
     </form>
   );

@@ -3,7 +3,7 @@ import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import type { GitRemote } from '#shared/git/workspace-git-status.ts';
 import type { CloudAnswer } from '../answers/cloud-answers.ts';
 import { isSameTarget, type CloudRepositoryContext, type CloudTarget } from '../answers/cloud-records.ts';
-import type { CloudFailure } from '../answers/cloud-requests.ts';
+import { mayPass, type CloudFailure } from '../answers/cloud-requests.ts';
 
 /** Where the remotes of a folder lead. */
 export type CloudPlace =
@@ -96,12 +96,11 @@ export function deriveCloudProjectContext(
 }
 
 /** Null where the next answer is on its way already. */
-function obstacleOf({ status, code }: CloudFailure): CloudObstacle | null {
+function obstacleOf(failure: CloudFailure): CloudObstacle | null {
+  const { status, code } = failure;
   if (code === 'SESSION_CHANGED') return null;
   if (status === 401) return 'wrong-account';
   if (status === 403) return 'not-authorized';
   if (status === 404) return 'not-found';
-  if (code === 'CLOUD_ANSWER_UNREADABLE') return 'unresolvable';
-  const mayPass = status === undefined || status === 408 || status === 429 || status >= 500;
-  return mayPass ? 'temporarily-unavailable' : 'unresolvable';
+  return mayPass(failure) ? 'temporarily-unavailable' : 'unresolvable';
 }
