@@ -36,7 +36,10 @@ const GETTING_STARTED = {
 
 export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProjectDialogProps): ReactNode {
   const { t, locale } = useLocalization();
-  const [name, setName] = useState(() => t('onboarding.entry.create.defaultName'));
+  const [name, setName] = useState(
+    // The plain name may be taken by the project before.
+    () => `${t('onboarding.entry.create.defaultName')} ${crypto.randomUUID().slice(0, 4).toUpperCase()}`,
+  );
   const [refusal, setRefusal] = useState<ProjectRefusal | null>(null);
   const [submitting, setSubmitting] = useState(false);
   /** Kept for a retry: its `operationId` makes sure that nothing is created twice. */
