@@ -120,15 +120,15 @@ test('below an answer stands all that was changed for it, and nothing else', asy
   const text = 'typed\none\n2';
   await writeFile(at('plan.md'), text);
   await absorbWorkspaceEditReviewPath(root, 'plan.md', { replaced: Buffer.from('one\n2'), text });
-  const ended = endTurnReview(root, 'first');
+  const ended = await endTurnReview(root, 'first');
   expect(ended?.files).toMatchObject([
     { path: 'new.md', status: 'created' },
     { path: 'plan.md', hunks: [{ oldText: 'two', newText: '2' }] },
   ]);
 
   beginTurnReview(root, 'second');
-  expect(endTurnReview(root, 'second')).toBeNull();
-  expect(endTurnReview(root, 'first')).toBe(ended); // the page has been loaded again
+  expect(await endTurnReview(root, 'second')).toBeNull();
+  expect(await endTurnReview(root, 'first')).toBe(ended); // the page has been loaded again
 });
 
 test('who discards one change of an agent, or fetches what others did, still sees all that it changes else', async () => {
@@ -141,7 +141,10 @@ test('who discards one change of an agent, or fetches what others did, still see
   expect(await review('plan.md')).toEqual(['modified docs/a.md']);
   await writeFile(at('docs/old/b.md'), 'by an agent');
   expect(await review('docs/old/b.md')).toEqual(['modified docs/old/b.md']);
-  expect(endTurnReview(root, 'turn')?.files.map((file) => file.path)).toEqual(['docs/a.md', 'docs/old/b.md']);
+  expect((await endTurnReview(root, 'turn'))?.files.map((file) => file.path)).toEqual([
+    'docs/a.md',
+    'docs/old/b.md',
+  ]);
 });
 
 test('nobody has edited the files of a drive that was pulled out', async () => {

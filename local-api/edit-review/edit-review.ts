@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createAiEditFile, isEdited, stableContentHash } from '#shared/files/ai-edits/ai-edit-diff.ts';
 import type { AiEditFile, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { joinTexts } from '#shared/files/merge-texts.ts';
@@ -40,6 +41,8 @@ const MAX_PENDING_PATHS = 4096;
 const MAX_GONE_TEXTS = 200;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
 const MAX_REQUEST_LENGTH = 512 * 1024;
+/** After so long, whatever else the process has to do comes first. */
+const LONGEST_STEP_MS = 10;
 /** As many conversations as somebody has open at once, and looks at again. */
 const MAX_TURN_REQUESTS = 8;
 
@@ -75,7 +78,7 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
     if (changedPaths.size === 0) return null;
     state.pendingPaths = new Set();
 
-    const request = createRequest(state, await compareFiles(state, baseline, changedPaths));
+    const request = await createRequest(state, await compareFiles(state, baseline, changedPaths));
     const { latestRequest, settledPaths } = state;
     const left = latestRequest?.files.filter((file) => !settledPaths.has(file.path)) ?? [];
     settledPaths.clear();
@@ -97,14 +100,16 @@ export function isTurnReviewed(rootPath: string, turnId: string): boolean {
 }
 
 /** All that others have changed during the turn; null when that is nothing. */
-export function endTurnReview(rootPath: string, turnId: string): AiEditRequest | null {
+export function endTurnReview(rootPath: string, turnId: string): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
-  if (!state.turns.isRunning(turnId)) return state.turnRequests.get(turnId) ?? null;
-  const request = createRequest(state, state.turns.end(turnId));
-  state.turnRequests.set(turnId, request);
-  const [oldest] = state.turnRequests.keys();
-  if (state.turnRequests.size > MAX_TURN_REQUESTS) state.turnRequests.delete(oldest!);
-  return request;
+  return steps.run(state, async () => {
+    if (!state.turns.isRunning(turnId)) return state.turnRequests.get(turnId) ?? null;
+    const request = await createRequest(state, state.turns.end(turnId));
+    state.turnRequests.set(turnId, request);
+    const [oldest] = state.turnRequests.keys();
+    if (state.turnRequests.size > MAX_TURN_REQUESTS) state.turnRequests.delete(oldest!);
+    return request;
+  });
 }
 
 /** What the user has made of a file's text. */
@@ -218,12 +223,20 @@ async function compareFiles(
 }
 
 /** Null when nothing has changed that a person would see. */
-function createRequest(state: ReviewState, changes: readonly TextChange[]): AiEditRequest | null {
+async function createRequest(
+  state: ReviewState,
+  changes: readonly TextChange[],
+): Promise<AiEditRequest | null> {
   const requestId = `desktop-ai-edit-${Date.now()}-${state.nextRequestIndex}`;
   state.nextRequestIndex += 1;
   const files: AiEditFile[] = [];
   let length = 0;
+  let start = performance.now();
   for (const { path: filePath, before, after } of changes) {
+    if (performance.now() - start > LONGEST_STEP_MS) {
+      await nextTurn();
+      start = performance.now();
+    }
     const status = before === null ? 'created' : after === null ? 'deleted' : 'modified';
     const texts = { before: before ?? '', after: after ?? '' };
     const file = createAiEditFile({ requestId, path: filePath, ...texts, status });

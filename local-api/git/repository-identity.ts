@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '../files/allow-missing.ts';
 import { askGit } from './ask-git.ts';
@@ -39,11 +39,26 @@ export async function assertOwnCheckout({ topLevel, gitDir }: GitRepositoryIdent
   throw new Error('The repository of this folder keeps its files somewhere else.');
 }
 
+const isMissingEntry = ({ code }: NodeJS.ErrnoException) => code === 'ENOENT';
+
+/** Whether it is worth asking git: in the folders of many people there is no repository, and each start of it takes time. */
+export async function mayHaveRepository(rootPath: string): Promise<boolean> {
+  let folder = await realpath(rootPath).catch(() => path.resolve(rootPath));
+  for (;;) {
+    const isMissing = await lstat(path.join(folder, '.git')).then(() => false, isMissingEntry);
+    if (!isMissing) return true;
+    const parent = path.dirname(folder);
+    if (parent === folder) return false;
+    folder = parent;
+  }
+}
+
 /** Git itself finds the repository: it may lie above the folder, and its data somewhere else. Never fails. */
 export async function resolveGitRepositoryIdentity(rootPath: string): Promise<GitRepositoryIdentity> {
   const workspaceRoot = path.resolve(rootPath);
   const places = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
-  const answer = await askGit(workspaceRoot, ['rev-parse', ...places]);
+  const mayBeThere = await mayHaveRepository(workspaceRoot);
+  const answer = mayBeThere ? await askGit(workspaceRoot, ['rev-parse', ...places]) : '';
   const [topLevel, gitDir, commonDir] = await Promise.all(
     answer.split('\n').map((place) => {
       const absolute = path.resolve(workspaceRoot, place);

@@ -18,6 +18,7 @@ import { readGitRemotes } from './git-remotes.ts';
 import { normalizeGitHeadCommitId } from './git-texts.ts';
 import { parseGitPorcelainV2Status } from './porcelain-status.ts';
 import { buildGitSourceControlSnapshot, hasStagedStatus, hasUnstagedStatus } from './source-control.ts';
+import { mayHaveRepository } from './repository-identity.ts';
 import { readGitSyncTarget } from './sync-target.ts';
 import { isCurrentBranch } from './sync-target-policy.ts';
 import { readMarrovekWorkspaceConfig } from './workspace-config.ts';
@@ -65,6 +66,7 @@ const NO_REPOSITORY = /not a git repository \(or any|cannot use bare repository|
  * same: nobody shall start another in its place.
  */
 async function findCheckout(rootPath: string, signal: AbortSignal | undefined): Promise<string> {
+  if (!(await mayHaveRepository(rootPath))) return '';
   const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
   try {
     return (await execGit(rootPath, ['rev-parse', ...places], { ...UNASKED, signal })).stdout.trim();
