@@ -1,8 +1,8 @@
 import type { Fields } from '#shared/fields.ts';
 import { listCloudConnectors, listCloudMcpEndpoints, pathOf } from '../answers/cloud-questions.ts';
-import { parseCloudScope, type CloudScope } from '../answers/cloud-records.ts';
+import { parseCloudScope, type CloudMcpEndpoint, type CloudScope } from '../answers/cloud-records.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
-import type { CloudAccessPoint } from './access-model.ts';
+import { buildCloudAccessRows, type CloudAccessPoint, type CloudAccessRecords } from './access-model.ts';
 import {
   readCloudCliAllowed,
   readCloudMcpAllowedTools,
@@ -31,8 +31,17 @@ export function updateCloudScope(
   return request(scopePath(scope), { method: 'PATCH', body: change });
 }
 
-export function deleteCloudScope(request: RequestCloud, scope: CloudScope): Promise<unknown> {
-  return request(scopePath(scope), { method: 'DELETE' });
+/** Its agents have keys of their own, which may outlive it. So first they lose all rights. */
+export async function deleteCloudScope(
+  request: RequestCloud,
+  scope: CloudScope,
+  records: CloudAccessRecords,
+): Promise<void> {
+  const mcpEndpoints = await listCloudMcpEndpoints(scope.target.project_id).ask(request);
+  for (const { endpoint } of buildCloudAccessRows(scope, { ...records, mcpEndpoints })) {
+    if (endpoint) await allowCloudMcpTools(request, endpoint, new Set());
+  }
+  await request(scopePath(scope), { method: 'DELETE' });
 }
 
 /** Lets agents into a folder, as far as the folder itself may be changed. */
@@ -63,8 +72,16 @@ export async function changeCloudPermissions(
   }
   if (endpoint) {
     const all = await listCloudMcpEndpoints(projectId).ask(request);
-    const { tools_config: tools } = all.find(({ id }) => id === endpoint.id) ?? endpoint;
-    const body = { tools_config: writeCloudMcpAllowedTools(tools, apply(readCloudMcpAllowedTools(tools))) };
-    await request(`/mcp/endpoints/${encodeURIComponent(endpoint.id)}`, { method: 'PATCH', body });
+    const known = all.find(({ id }) => id === endpoint.id) ?? endpoint;
+    await allowCloudMcpTools(request, known, apply(readCloudMcpAllowedTools(known.tools_config)));
   }
+}
+
+function allowCloudMcpTools(
+  request: RequestCloud,
+  { id, tools_config: tools }: CloudMcpEndpoint,
+  allowed: ReadonlySet<string>,
+): Promise<unknown> {
+  const body = { tools_config: writeCloudMcpAllowedTools(tools, allowed) };
+  return request(`/mcp/endpoints/${encodeURIComponent(id)}`, { method: 'PATCH', body });
 }

@@ -31,6 +31,23 @@ test('a right that is switched changes no other, and no key is seen', async () =
   ]);
 });
 
+test('an access that is closed leaves no agent with rights behind', async () => {
+  const cloud = await showCloudDialog({
+    route: 'mcp',
+    answers: { 'PATCH /mcp/endpoints/mcp-1': {}, 'DELETE /projects/project-1/scopes/plans': {} },
+  });
+  await button(/Reading assistant/).click();
+  await button('Settings').click();
+  await button('Close this access…').click();
+  await button('Close access').click();
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument();
+  const changes = cloud.calls.filter(({ method }) => method === 'PATCH' || method === 'DELETE');
+  expect(changes).toMatchObject([
+    { method: 'PATCH', body: { tools_config: { filesystem: { allowed: [] } } } },
+    { method: 'DELETE' },
+  ]);
+});
+
 test('what was made of half a new access is used by the next try', async () => {
   const scope = { id: 'site', name: 'Site', path: 'Site', max_mode: 'r', exclude: [] };
   const made = { ...scope, target: { kind: 'scope', project_id: 'project-1', scope_id: 'site' } };

@@ -55,7 +55,7 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
   }
 
   async function remove(): Promise<void> {
-    if (await run((request) => deleteCloudScope(request, scope))) onDeleted();
+    if (await run((request) => deleteCloudScope(request, scope, records))) onDeleted();
   }
 
   return (
