@@ -46,7 +46,7 @@ async function openBeside(page: Page, name: string): Promise<void> {
 
 /** The pages of packs that lie over the window. */
 const packsOver = (page: Page): readonly Frame[] =>
-  page.frames().filter((frame) => frame.url().includes('.marrovek-plugin.'));
+  page.frames().filter((frame) => frame.url().includes('//marrovek-plugin.'));
 
 test('a font is shown by a pack from its file, follows what another program saves, and goes with the pack', async () => {
   const project = makeTestFolder();

@@ -7,7 +7,10 @@
  */
 export interface Transport {
   readonly schemes: readonly string[];
-  /** Empty, or a host label with a dot that keeps the session's storage apart from every other one. */
+  /**
+   * Empty, or a host label with a dot that makes the session a site of its own. Nobody shares its storage and its
+   * processes, and the browser can take one that has started already.
+   */
   readonly partition: string;
   readonly secret: string;
 }
@@ -46,5 +49,5 @@ export function hideTransport(transport: Transport, text: string): string {
 }
 
 function transportRoot({ partition, secret }: Transport, scheme: string): string {
-  return `http://${partition}${scheme}.localhost/${secret}/`;
+  return `http://${scheme}.${partition}localhost/${secret}/`;
 }

@@ -32,7 +32,6 @@ export function createPackFiles({ contribution, windowOrigin, readFile }: PackFi
     'cache-control': 'no-store',
     'content-security-policy': buildPluginContentSecurityPolicy(windowOrigin, viewer.runtime),
     'cross-origin-resource-policy': 'same-origin',
-    'origin-agent-cluster': '?1', // a process of its own, so that one that hangs stops no other
     'x-content-type-options': 'nosniff',
   };
   // Without the policy, the scripts of a mere "Not found" could open sockets.

@@ -184,6 +184,24 @@ test('a view neither takes the keyboard from the page below nor connects to anyb
   expect(said).not.toContain('has a key');
 });
 
+test('a view that hangs stops no view of another session', async () => {
+  const { window } = await desktop.open();
+  const { runtime } = desktop;
+  const headers = { 'content-type': 'text/html' };
+  const show = async (session: string, script: string) => {
+    const markup = `<!doctype html><script>${script}</script>`;
+    onTestFinished(runtime.session(session).serve('marrovek-local', () => new Response(markup, { headers })));
+    const view = runtime.openView({ session });
+    window.addView(view);
+    await view.page.load('marrovek-local://test/view.html');
+    return view.page;
+  };
+  const stopped = vi.fn<() => void>();
+  (await show('hangs', 'setTimeout(() => { for (;;); })')).on('stopped', stopped);
+  await show('works', '');
+  expect(stopped).not.toHaveBeenCalled(); // else it had to wait for that
+});
+
 test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {
   const { run, click, wheel, page, window } = await desktop.open();
   const { runtime } = desktop;

@@ -30,7 +30,7 @@ export interface PageServerSetup extends Omit<EngineSetup, 'switches'> {
  * One listener serves all that pages load from the application, and the host tells what it is:
  *
  *     marrovek.localhost                   the files of the page folder
- *     [PARTITION.]marrovek-local.localhost an own scheme, of the shared session or of a private one
+ *     marrovek-local[.PARTITION].localhost an own scheme, of the shared session or of a private one
  *
  * Every program of this machine can reach it, and so can every website that the browser shows. The page's files
  * are no secret, an own scheme wants its session's secret in the address, and a socket a ticket that the browser
@@ -40,7 +40,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
   const { pageFolder, developmentServer, schemes, sessions, links } = setup;
   const servePageFile = developmentServer ? createPageProxy(developmentServer) : createPageFolder(pageFolder);
   const schemeOf = (host: string) =>
-    schemes.find(({ name }) => host === `${name}.localhost` || host.endsWith(`.${name}.localhost`));
+    schemes.find(({ name }) => host.startsWith(`${name}.`) && host.endsWith('.localhost'));
 
   const server = createServer((request, response) => {
     serve(request, response).catch((error: unknown) => {
@@ -89,7 +89,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
   });
   setImmediate(links.prepare); // the browser's process starts before that
   const { port } = server.address() as AddressInfo;
-  const hosts = [PAGE_HOST, ...schemes.flatMap(({ name }) => [`${name}.localhost`, `*.${name}.localhost`])];
+  const hosts = [PAGE_HOST, ...schemes.flatMap(({ name }) => [`${name}.localhost`, `${name}.*.localhost`])];
   return Object.freeze({
     hostRules: hosts.map((host) => `MAP ${host}:80 127.0.0.1:${port}`),
     async close() {
