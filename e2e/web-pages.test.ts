@@ -54,8 +54,18 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await window.keyboard.type('on.');
   const joined = written.replace('see.', 'see. Soon.');
   await vi.waitUntil(() => read() === joined);
+
+  // The page still shows what the program has changed, until nobody types.
+  await page.getByText('One line').click({ position: { x: 20, y: 8 } });
+  await expect.poll(() => input.inputValue()).toBe('Another line');
+  await input.press('End');
+  await window.keyboard.type('!');
+  await vi.waitUntil(() => read() === joined.replace('line', 'line!'));
   await input.press('Escape');
-  await page.getByText('Another line').waitFor();
+  await page.getByText('Another line!').waitFor();
+  await window.keyboard.press('Control+z');
+  await page.getByText('Another line', { exact: true }).waitFor();
+  await vi.waitUntil(() => read() === joined);
 
   await page.getByRole('heading').click();
   await window.getByRole('button', { name: 'Text color' }).click();

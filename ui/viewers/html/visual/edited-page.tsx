@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
@@ -25,14 +26,14 @@ interface EditedPageProps {
   /** Where the page before was scrolled to. */
   readonly getScroll: () => HtmlPoint;
   readonly onScroll: (place: HtmlPoint) => void;
-  readonly onTyping: (text: TypedElement | null) => void;
+  readonly onWriting: (element: WrittenElement | null) => void;
   readonly onReady: () => void;
   readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
 }
 
-export interface TypedElement {
+export interface WrittenElement {
   readonly id: string;
-  /** Puts what others have written into the text that is being typed. */
+  /** Puts what others have made of its text into what is being typed. */
   readonly join: (change: HtmlTextChange) => void;
 }
 
@@ -45,7 +46,7 @@ interface TypedText {
 
 /** One frame with the page, and the tools over it. */
 export function EditedPage(props: EditedPageProps): ReactNode {
-  const { session, source, path, title, fileUrl, canEdit, onTyping, registerPrepare } = props;
+  const { session, source, path, title, fileUrl, canEdit, onWriting, registerPrepare } = props;
   const { t } = useLocalization();
   const pane = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -60,6 +61,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   /** The element with its tools. */
   const [activeId, setActiveId] = useState<string | null>(null);
   const [typing, setTyping] = useState<TypedText | null>(null);
+  /** The picture whose description is open. */
+  const [describedId, setDescribedId] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const isUsable = session.valid && canEdit && isReady;
 
@@ -111,6 +114,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   function moveHistory(direction: 'undo' | 'redo'): void {
     if (!finishInput()) return;
     setTyping(null);
+    frame.current?.focus();
     session.model.moveHistory(direction); // a new page follows
   }
 
@@ -158,9 +162,10 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     setActiveId(chosen.id);
     send({ type: 'active', id: chosen.id });
     if (chosen.styles.transformed || typing?.id === chosen.id) return;
-    const { textEditable, text } = session.read(chosen.id);
-    if (textEditable)
-      setTyping({ id: chosen.id, text, caretAt: chosen.anchor === chosen.rect ? null : chosen.anchor });
+    const target = session.read(chosen.id);
+    if (!target?.textEditable) return;
+    const caretAt = chosen.anchor === chosen.rect ? null : chosen.anchor;
+    setTyping({ id: chosen.id, text: target.text, caretAt });
   }
 
   function choose(chosen: HtmlSelectionMessage): void {
@@ -181,7 +186,10 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
     else if (message.type === 'pointer') presence.move(message);
     else if (message.type === 'ready') {
-      setReady(true);
+      // Whoever works with the keyboard on the page before goes on here. What can't be seen takes no focus.
+      const isFocused = pane.current?.parentElement?.contains(document.activeElement);
+      flushSync(() => setReady(true));
+      if (isFocused) frame.current?.focus();
       setError(null);
       send({ type: 'restore-scroll', ...props.getScroll() });
       send({ type: 'enabled', value: canEdit });
@@ -204,11 +212,13 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     return () => registerPrepare(null);
   }, [registerPrepare, prepare]);
   const typedId = typing?.id ?? null;
+  useEffect(() => send({ type: 'typing', id: typedId }), [send, typedId]);
+  const writtenId = typedId ?? describedId;
   useEffect(() => {
-    onTyping(typedId === null ? null : { id: typedId, join: (foreign) => input.current?.join(foreign) });
-    send({ type: 'typing', id: typedId });
-  }, [onTyping, send, typedId]);
-  useEffect(() => () => onTyping(null), [onTyping]);
+    const join = (foreign: HtmlTextChange) => input.current?.join(foreign);
+    onWriting(writtenId === null ? null : { id: writtenId, join });
+  }, [onWriting, writtenId]);
+  useEffect(() => () => onWriting(null), [onWriting]);
   useLayoutEffect(() => {
     if (isReady) sendBase(fileUrl);
   }, [isReady, fileUrl, sendBase]);
@@ -225,6 +235,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     (isComposing: boolean) => void (busy.current.isComposing = isComposing),
   );
   const onHandle = useStableEventCallback((box: HtmlBox | null) => void (handle.current = box));
+  const onDescribing = useStableEventCallback((isOpen: boolean) =>
+    setDescribedId(isOpen ? (selection?.id ?? null) : null),
+  );
   const onNativeControl = useStableEventCallback(
     (isOpen: boolean) => void (busy.current.hasNativeControl = isOpen),
   );
@@ -245,7 +258,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
         if (isUndo || (ctrlKey && /^y$/i.test(key))) {
           event.preventDefault();
           moveHistory(isUndo && !shiftKey ? 'undo' : 'redo');
-        } else if (key === 'Escape') {
+        } else if (key === 'Escape' || (key === 'Enter' && (ctrlKey || metaKey))) {
           dismiss();
           frame.current?.focus();
         }
@@ -312,6 +325,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
                 apply={(operation) => apply(selection.id, operation)}
                 importImage={images.start && ((file) => images.start?.(selection.id, file))}
                 dismiss={dismiss}
+                onDescribing={onDescribing}
                 onNativeControl={onNativeControl}
                 onComposition={onComposition}
               />

@@ -46,6 +46,8 @@ interface HtmlFloatingToolbarProps {
   /** Null where pictures can't be stored. */
   readonly importImage: ((file: File) => void) | null;
   readonly dismiss: () => void;
+  /** The text for those who can't see the picture is being written. */
+  readonly onDescribing: (isOpen: boolean) => void;
   readonly onNativeControl: (isOpen: boolean) => void;
   readonly onComposition: (isComposing: boolean) => void;
 }
@@ -291,14 +293,19 @@ function AltText({
   alt,
   disabled,
   apply,
+  onDescribing,
   onComposition,
   close,
-}: Pick<HtmlFloatingToolbarProps, 'alt' | 'disabled' | 'apply' | 'onComposition'> & {
+}: Pick<HtmlFloatingToolbarProps, 'alt' | 'disabled' | 'apply' | 'onDescribing' | 'onComposition'> & {
   readonly close: () => void;
 }): ReactNode {
   const { t } = useLocalization();
   const [text, setText] = useState(alt);
   const isComposing = useRef(false);
+  useEffect(() => {
+    onDescribing(true);
+    return () => onDescribing(false);
+  }, [onDescribing]);
   const write = (value: string) => apply({ kind: 'attribute', name: 'alt', value });
   const compose = (isGoingOn: boolean): void => {
     isComposing.current = isGoingOn;

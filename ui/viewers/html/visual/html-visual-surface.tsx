@@ -7,7 +7,7 @@ import type { PageSource } from '../preview/use-page-source.ts';
 import { HTML_VISUAL_MAX_CHARS } from '../source/source-index.ts';
 import { useViewerServices } from '../../viewer-services.tsx';
 import type { HtmlPoint } from './bridge-messages.ts';
-import { EditedPage, type TypedElement } from './edited-page.tsx';
+import { EditedPage, type WrittenElement } from './edited-page.tsx';
 import { buildHtmlEditingProjection } from './editing-projection.ts';
 import { HtmlVisualSession, type HtmlTextChange } from './visual-session.ts';
 
@@ -23,6 +23,9 @@ interface HtmlVisualSurfaceProps {
   readonly onUnavailable: () => void;
 }
 
+/** Whoever has finished one text may have pressed on the next. */
+const PAUSE_MS = 500;
+
 interface ShownPage {
   readonly session: HtmlVisualSession;
   readonly source: PageSource;
@@ -37,19 +40,21 @@ export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactN
   const [turn, rebuild] = useReducer((count: number) => count + 1, 0);
   const [pages, setPages] = useState<readonly ShownPage[]>([]);
   const scroll = useRef<HtmlPoint>({ x: 0, y: 0 });
-  /** The text that is being typed, and whether the page around it is out of date meanwhile. */
-  const typed = useRef<{ readonly text: TypedElement; isOutdated: boolean } | null>(null);
+  /** What is being written to. The page around it may be out of date until then. */
+  const written = useRef<WrittenElement | null>(null);
+  const isOutdated = useRef(false);
+  const pause = useRef(0);
 
   const onForeignChange = useStableEventCallback((findTextChange: (id: string) => HtmlTextChange | null) => {
-    const change = typed.current && findTextChange(typed.current.text.id);
-    if (!typed.current || !change) return rebuild();
-    typed.current.isOutdated = true;
-    typed.current.text.join(change);
+    const change = written.current && findTextChange(written.current.id);
+    if (!written.current || !change) return rebuild();
+    isOutdated.current = true;
+    written.current.join(change);
   });
-  const onTyping = useStableEventCallback((text: TypedElement | null) => {
-    const isOutdated = typed.current?.isOutdated ?? false;
-    typed.current = text && { text, isOutdated };
-    if (text === null && isOutdated) rebuild();
+  const onWriting = useStableEventCallback((element: WrittenElement | null) => {
+    written.current = element;
+    clearTimeout(pause.current);
+    if (element === null && isOutdated.current) pause.current = window.setTimeout(rebuild, PAUSE_MS);
   });
   const onUnavailable = useStableEventCallback(props.onUnavailable);
   const getScroll = useStableEventCallback(() => scroll.current);
@@ -61,6 +66,7 @@ export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactN
     const { signal } = request;
     let session: HtmlVisualSession | null = null;
     let close: () => unknown = () => {};
+    isOutdated.current = false;
     function build(): string {
       session = new HtmlVisualSession(model, path, onForeignChange);
       if (!session.valid) throw new Error('unsupported');
@@ -90,6 +96,7 @@ export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactN
       if (!signal.aborted) onUnavailable();
     });
     return () => {
+      clearTimeout(pause.current);
       request.abort();
       session?.dispose();
       close();
@@ -116,7 +123,7 @@ export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactN
           source={source}
           getScroll={getScroll}
           onScroll={onScroll}
-          onTyping={onTyping}
+          onWriting={onWriting}
           onReady={() => setPages((shown) => shown.filter((each) => each.session === session))}
         />
       ))}

@@ -125,11 +125,6 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
         if (nativeEvent.isComposing) return;
         const isHistory = ((ctrlKey || metaKey) && /^z$/i.test(key)) || (ctrlKey && /^y$/i.test(key));
         if (isHistory) event.preventDefault(); // the document's own steps, which the surface takes
-        else if (key === 'Escape' || (key === 'Enter' && (ctrlKey || metaKey))) {
-          event.preventDefault();
-          event.stopPropagation();
-          finish();
-        }
       }}
     />
   );

@@ -1,4 +1,4 @@
-import type { ChangeSet, Transaction } from '@codemirror/state';
+import type { ChangeSet, EditorState, Transaction } from '@codemirror/state';
 import type { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
 import {
   compileHtmlEdit,
@@ -33,6 +33,8 @@ export class HtmlVisualSession {
   /** Leads from the places of the index to those of the text as it is now. */
   #changes: ChangeSet | null = null;
   #isApplying = false;
+  /** Others have written since. */
+  #isOutdated = false;
   #isActive = true;
 
   /** `onForeignChange` hears when the page no longer shows the text: others have written, or a step was taken back. */
@@ -57,22 +59,20 @@ export class HtmlVisualSession {
     const all = earlier?.compose(changes) ?? changes;
     this.#changes = all;
     if (this.#isApplying) return;
+    this.#isOutdated = true;
     this.#onForeignChange((id) => {
       const target = this.index.targets.get(id);
-      if (!target?.textEditable) return null;
-      const before = readHtmlTarget(target, earlier, startState);
-      const after = readHtmlTarget(target, all, state);
-      const { tag, textEnd, opening, rawText } = after;
-      const isThere =
-        new RegExp(`^<${tag}[^<]*>$`, 'i').test(opening) &&
-        state.sliceDoc(textEnd!, textEnd! + 2 + tag.length).toLowerCase() === `</${tag}` &&
-        isPlainText(rawText);
-      return isThere ? { before: before.text, after: after.text } : null;
+      const after = target && readHtmlTarget(target, all, state);
+      if (!after || !isStillThere(after, state)) return null;
+      return { before: readHtmlTarget(target, earlier, startState).text, after: after.text };
     });
   }
 
-  read(id: string): HtmlTargetView {
-    return readHtmlTarget(this.#find(id), this.#changes, this.model.editorState);
+  /** Null for an element that can't be told from others any more, since others have written to the page. */
+  read(id: string): HtmlTargetView | null {
+    const { editorState } = this.model;
+    const view = readHtmlTarget(this.#find(id), this.#changes, editorState);
+    return this.#isOutdated && !isStillThere(view, editorState) ? null : view;
   }
 
   /** Throws what `apply` would. */
@@ -84,6 +84,7 @@ export class HtmlVisualSession {
   /** Edits the source, and tells what changes on the page. Edits of one gesture are one step for undo. */
   apply(id: string, operation: HtmlEditOperation, gesture: string): readonly HtmlPreviewPatch[] {
     const { model } = this;
+    if (!this.read(id)) throw new Error('stale');
     const edit = compileHtmlEdit(this.#find(id), this.#changes, model.editorState, operation);
     if (!edit) return [];
     const growth = edit.insert.length - edit.expectedText.length;
@@ -94,7 +95,7 @@ export class HtmlVisualSession {
     } finally {
       this.#isApplying = false;
     }
-    const { attrs, text, keepsSpace } = this.read(id);
+    const { attrs, text, keepsSpace } = readHtmlTarget(this.#find(id), this.#changes, model.editorState);
     if (operation.kind === 'text') return [{ id, kind: 'text', value: text, lineBreaks: !keepsSpace }];
     const name = operation.kind === 'style' ? 'style' : operation.name;
     return [{ id, kind: 'attribute', name, value: attrs.get(name) ?? null }];
@@ -110,4 +111,13 @@ export class HtmlVisualSession {
     if (!target) throw new Error('stale');
     return target;
   }
+}
+
+function isStillThere({ tag, textEnd, opening, rawText }: HtmlTargetView, { doc }: EditorState): boolean {
+  const closing = textEnd === null ? null : doc.sliceString(textEnd, textEnd + 2 + tag.length);
+  return (
+    new RegExp(`^<${tag}(?:[\\s/][^<]*)?>$`, 'i').test(opening) &&
+    (closing === null || closing.toLowerCase() === `</${tag}`) &&
+    isPlainText(rawText)
+  );
 }
