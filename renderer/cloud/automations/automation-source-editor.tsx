@@ -134,6 +134,9 @@ function AutomationSourceField({ source, isMissing, onChange }: AutomationSource
   );
 }
 
+/** Of types and keys of fields. Whoever looks over one's shoulder must not read these. */
+const SECRET = /(?:^|[_-])(?:password|secret|token|api[_-]?key)$/i;
+
 interface AutomationConfigFieldProps {
   readonly field: AutomationField;
   readonly value: string;
@@ -146,7 +149,7 @@ interface AutomationConfigFieldProps {
 function AutomationConfigField(props: AutomationConfigFieldProps): ReactNode {
   const { field, value, fault, isTried, onChange } = props;
   const { t } = useLocalization();
-  const { label, required, type, options, placeholder, hint } = field;
+  const { key, label, required, type, options, placeholder, hint } = field;
   const name = label || t('automation.source.resourceUrl');
   // A browser's own field for numbers would drop what isn't one, and say nothing.
   const error = fault !== null && (isTried || fault === 'number') && t(`automation.fault.${fault}`);
@@ -172,6 +175,8 @@ function AutomationConfigField(props: AutomationConfigFieldProps): ReactNode {
         </Select>
       ) : (
         <Input
+          type={SECRET.test(type) || SECRET.test(key) ? 'password' : 'text'}
+          autoComplete="off"
           value={value}
           dir="auto"
           inputMode={type === 'number' ? 'decimal' : type === 'url' ? 'url' : 'text'}

@@ -27,7 +27,10 @@ const providers = [
     display_name: 'Notion',
     category: 'datasource',
     auth: 'oauth',
-    config_fields: [{ key: 'depth', label: 'Depth', type: 'number' }],
+    config_fields: [
+      { key: 'depth', label: 'Depth', type: 'number' },
+      { key: 'api_key', label: 'Key', type: 'text' },
+    ],
   },
   { provider: 'mail_out', display_name: 'Only sends', category: 'action', auth: 'none' },
 ];
@@ -109,6 +112,7 @@ test('a change that is half made says which half, and goes on from there', async
   });
   await button(/Field notes/).click();
   const depth = page.getByRole('textbox', { name: /Depth/ });
+  await expect.element(page.getByLabelText(/Key/)).toHaveAttribute('type', 'password');
   await depth.fill('1,5');
   await button('Save changes').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number, such as 2 or 1.5.');

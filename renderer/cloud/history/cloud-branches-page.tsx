@@ -16,7 +16,7 @@ import { useCloudHistory } from './use-cloud-history.ts';
 import { useLocalGitTopology } from './use-local-graph.ts';
 
 /** All branches in one graph: those of this computer or, while nothing is committed there, those of the cloud. */
-export function CloudBranchesPage({ projectId, workspace, git }: CloudProjectPageProps): ReactNode {
+export function CloudBranchesPage({ projectId, workspace, git, onShow }: CloudProjectPageProps): ReactNode {
   const { t } = useLocalization();
   const { openCloudWebPage } = useCloud();
   const local = useLocalGitTopology(workspace.path, git);
@@ -34,6 +34,7 @@ export function CloudBranchesPage({ projectId, workspace, git }: CloudProjectPag
   return (
     <CloudPage
       title={t('cloud.route.branches.label')}
+      onBack={() => onShow('history')}
       answers={isLocal ? [local] : [local, cloud.answer]}
       actions={
         <Button
