@@ -81,7 +81,7 @@ function DialogContent({
           onOpenGitSettings={onOpenGitSettings}
         />
       ) : (
-        <CloudSignInEntry icon={route === DEFAULT_CLOUD_ROUTE ? undefined : route.icon} />
+        <CloudSignInEntry routeId={route.id} />
       )}
     </SectionedDialog>
   );
@@ -128,7 +128,13 @@ function CloudPublishableRoute({
   }, [isPublished, isFound, publishing, workspace.path, git]);
   const isUnderWay = isBusy || isFilledByOthers(folder) || (state !== null && !(isPublished && isFound));
   return isUnderWay || status === 'local-only' ? (
-    <CloudPublishView key={workspace.path} publishing={publishing} workspace={workspace} git={git} />
+    <CloudPublishView
+      key={workspace.path}
+      publishing={publishing}
+      workspace={workspace}
+      git={git}
+      routeId={props.route.id}
+    />
   ) : (
     <CloudProjectRoute {...props} />
   );

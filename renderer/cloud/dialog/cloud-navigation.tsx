@@ -22,8 +22,7 @@ export function CloudServiceSidebar(props: CloudServiceSidebarProps): ReactNode 
   const isLocked = (route: CloudRoute) =>
     route !== DEFAULT_CLOUD_ROUTE && // where one signs in, or publishes
     (!isSignedIn || (route.needs === 'project' && !hasProject));
-  const shown = isLocked(active) ? DEFAULT_CLOUD_ROUTE : active;
-  const activeId = shown.parent ?? shown.id;
+  const activeId = active.parent ?? active.id;
   const reason = t(isSignedIn ? 'cloud.sidebar.initializeToUse' : 'cloud.sidebar.signInToUse');
   return (
     <>
@@ -42,7 +41,7 @@ export function CloudServiceSidebar(props: CloudServiceSidebarProps): ReactNode 
                 return (
                   <SidebarRow
                     key={id}
-                    active={id === activeId}
+                    active={!locked && id === activeId}
                     icon={<Icon size={15} strokeWidth={1.75} />}
                     label={t(`cloud.route.${id}.label`)}
                     {...(locked && { title: reason })}

@@ -8,7 +8,9 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useIsOffline } from '../answers/cloud.ts';
+import { CLOUD_ACTIVATIONS } from '../dialog/cloud-activation.tsx';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import type { CloudRouteId } from '../dialog/cloud-page-props.ts';
 import { CloudOrganizationSelector } from '../organizations/cloud-organization-selector.tsx';
 import { useCloudOrganizations } from '../organizations/use-cloud-organizations.ts';
 import type { CloudPublishing, FolderPublishing } from './cloud-publishing.ts';
@@ -19,6 +21,7 @@ interface CloudPublishOfferProps {
   readonly workspace: Workspace;
   readonly folder: FolderPublishing;
   readonly status: WorkspaceGitStatus;
+  readonly routeId: CloudRouteId;
 }
 
 /** A folder that is only on this computer can be published, once it is clear to which organization. */
@@ -27,6 +30,7 @@ export function CloudPublishOffer({
   workspace,
   folder,
   status,
+  routeId,
 }: CloudPublishOfferProps): ReactNode {
   const { t, formatNumber } = useLocalization();
   const organizations = useCloudOrganizations('explicit', folder.request?.organizationId);
@@ -39,6 +43,10 @@ export function CloudPublishOffer({
   const upperFolder = failure?.folder ?? null;
   const obstacle = describeObstacle(status);
   const branch = status.branch ?? '';
+  const page = CLOUD_ACTIVATIONS[routeId];
+  const offer = organization
+    ? t('cloud.initialize.offer', { organization: bidiIsolate(organization.name) })
+    : t('cloud.initialize.offerAnywhere');
 
   function publish(): void {
     setIsAsking(false);
@@ -52,13 +60,11 @@ export function CloudPublishOffer({
 
   return (
     <CloudLanding
-      title={t('cloud.initialize.publishFolderTitle')}
-      detail={
-        organization
-          ? t('cloud.initialize.offer', { organization: bidiIsolate(organization.name) })
-          : t('cloud.initialize.offerAnywhere')
-      }
+      routeId={routeId}
+      title={t(page?.titleId ?? 'cloud.initialize.publishFolderTitle')}
+      detail={page ? t(page.descriptionId) : offer}
     >
+      {page && <p>{offer}</p>}
       {obstacle === null && (
         <small>
           {t('cloud.initialize.commits', { branch: bidiIsolate(branch), count: status.totalCommits })}

@@ -5,7 +5,7 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { useCloud } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
-import type { CloudPageProps } from '../dialog/cloud-page-props.ts';
+import type { CloudPageProps, CloudRouteId } from '../dialog/cloud-page-props.ts';
 import { CloudLoadingState } from '../dialog/cloud-page.tsx';
 import { CloudPublishOffer } from './cloud-publish-offer.tsx';
 import { CloudPublishProgress } from './cloud-publish-progress.tsx';
@@ -28,10 +28,12 @@ export function isFilledByOthers({ isBusy, failure }: FolderPublishing): boolean
 
 interface CloudPublishViewProps extends Pick<CloudPageProps, 'workspace' | 'git'> {
   readonly publishing: CloudPublishing;
+  /** The page that waits for a project. */
+  readonly routeId: CloudRouteId;
 }
 
 /** Offers to publish a folder, shows how it goes, and how it goes on when it has stopped. */
-export function CloudPublishView({ publishing, workspace, git }: CloudPublishViewProps): ReactNode {
+export function CloudPublishView({ publishing, workspace, git, routeId }: CloudPublishViewProps): ReactNode {
   const { t } = useLocalization();
   const folder = useStoreState(publishing.follow(workspace.path));
   const { status } = useStoreState(git);
@@ -69,5 +71,9 @@ export function CloudPublishView({ publishing, workspace, git }: CloudPublishVie
     );
   }
   const props = { publishing, workspace, folder, status };
-  return state ? <CloudPublishStopped {...props} state={state} /> : <CloudPublishOffer {...props} />;
+  return state ? (
+    <CloudPublishStopped {...props} state={state} />
+  ) : (
+    <CloudPublishOffer {...props} routeId={routeId} />
+  );
 }

@@ -1,4 +1,3 @@
-import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -6,11 +5,13 @@ import { formatCloudApiHost } from '#shared/cloud/cloud-address.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { useCloud } from '../answers/cloud.ts';
+import { CLOUD_ACTIVATIONS } from '../dialog/cloud-activation.tsx';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import type { CloudRouteId } from '../dialog/cloud-page-props.ts';
 import { useCloudSignIn } from './use-cloud-sign-in.ts';
 
-/** Leads from any page of the cloud, whose sign it shows, through the browser and back. */
-export function CloudSignInEntry({ icon }: { readonly icon: LucideIcon | undefined }): ReactNode {
+/** Leads from any page of the cloud through the browser and back. */
+export function CloudSignInEntry({ routeId }: { readonly routeId: CloudRouteId }): ReactNode {
   const { t } = useLocalization();
   const { desktop, account } = useCloud();
   const state = useStoreState(account);
@@ -22,16 +23,17 @@ export function CloudSignInEntry({ icon }: { readonly icon: LucideIcon | undefin
     other: formatCloudApiHost(session.api_base_url),
     host: formatCloudApiHost(apiBase),
   };
+  const page = CLOUD_ACTIVATIONS[routeId];
   return (
     <CloudLanding
-      icon={icon}
-      title={t(isInBrowser ? 'cloud.auth.finishInBrowser' : 'cloud.auth.signInToCloud')}
+      routeId={routeId}
+      title={t(isInBrowser ? 'cloud.auth.finishInBrowser' : (page?.titleId ?? 'cloud.auth.signInToCloud'))}
       detail={
         isInBrowser
           ? t('cloud.auth.finishDetail')
           : other
             ? t('cloud.auth.otherService', other)
-            : t('cloud.auth.signInDetail')
+            : t(page?.descriptionId ?? 'cloud.auth.signInDetail')
       }
     >
       <Button
