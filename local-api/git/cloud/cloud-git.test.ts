@@ -111,23 +111,24 @@ async function createProject(): Promise<void> {
 async function publish(earlierCommits: readonly string[] = []): Promise<string> {
   await configureCloudRemote(root, operation, secret);
   const push = { ...operation, commit: head(), earlierCommits };
-  const published = await pushExpectedCommit(root, push, secret, { reconcileDelaysMs: [1, 1] });
+  const published = await pushExpectedCommit(root, push, secret, { confirmPatienceMs: 1 });
   await followCloudMain(root, 'work', published);
   return published;
 }
 
 const isPush = { call: '/git-receive-pack', skip: 1 }; // git first sends four bytes to see whether it may
 
-test.each<[failure: string, Parameters<CloudServer['fail']>[0], code: string | null]>([
-  ['a cut in the middle of the upload', { ...isPush, cut: 100_000 }, 'PUSH_UNCERTAIN'],
+test.each<[failure: string, Parameters<CloudServer['fail']>[0], code: RegExp | null]>([
+  // Git may have handed everything to the system by then.
+  ['a cut in the middle of the upload', { ...isPush, cut: 100_000 }, /PUSH_FAILED|PUSH_UNCERTAIN/],
   ['a cut after the last byte', { ...isPush, cut: 'after' }, null],
   ['a login that is wrongly refused', { call: 'git-upload-pack', skip: 1, status: 401 }, null],
-  ['a lost right', { ...isPush, status: 403 }, 'PERMISSION_DENIED'],
+  ['a lost right', { ...isPush, status: 403 }, /PERMISSION_DENIED/],
 ])('%s: the project is published, at the latest by the next try', async (_, failure, code) => {
   cloud.fail(failure);
   const first = await publish().catch((error: unknown) => error);
   if (code === null) expect(first).toBe(head());
-  else expect(first).toMatchObject({ code });
+  else expect(first).toMatchObject({ code: expect.stringMatching(code) });
   expect(String(first)).not.toContain(secret);
   if (code !== null) expect(await publish()).toBe(head());
   expect(await cloudMain()).toBe(head());

@@ -12,8 +12,12 @@ export type PushStage = 'checking-remote' | 'uploading' | 'confirming' | 'finali
 
 /** Without a word from git: the cloud may store everything before it answers. */
 const CLOUD_INITIAL_PUSH_TIMEOUT_MS = 30 * 60_000;
-/** The cloud may still be busy with what it has received when the connection breaks. */
-const CLOUD_PUSH_RECONCILE_DELAYS_MS = [2_000, 5_000, 10_000, 20_000, 30_000];
+/**
+ * The cloud may still be busy with what it has received when the connection breaks. Whoever waits is told soon: the next
+ * try looks again.
+ */
+const CONFIRM_PATIENCE_MS = 15_000;
+const CONFIRM_INTERVAL_MS = 1_500;
 
 interface FirstPush extends ManagedCredential {
   /** To be published now. */
@@ -26,7 +30,7 @@ interface PushOptions {
   readonly onProgress?: (stage: PushStage) => void;
   /** Leaves the outcome open: the next try finds out. */
   readonly signal?: AbortSignal;
-  readonly reconcileDelaysMs?: readonly number[];
+  readonly confirmPatienceMs?: number;
 }
 
 /**
@@ -37,27 +41,27 @@ export async function pushExpectedCommit(
   rootPath: string,
   push: FirstPush,
   secret: string,
-  { onProgress = () => {}, signal, reconcileDelaysMs = CLOUD_PUSH_RECONCILE_DELAYS_MS }: PushOptions = {},
+  { onProgress = () => {}, signal, confirmPatienceMs = CONFIRM_PATIENCE_MS }: PushOptions = {},
 ): Promise<string> {
-  const readMain = () => readCloudMain(rootPath, push, secret, signal);
   if (!(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', `${push.commit}^{commit}`]))) {
     throw createPublishError('COMMIT_REQUIRED', 'The selected push commit is no longer available locally.');
   }
   try {
     await assertExactCloudRemote(rootPath, push.canonical_remote_url);
     onProgress('checking-remote');
-    let head = await readMain();
+    let head = await readCloudMain(rootPath, push, secret, signal);
     if (head === null) {
       onProgress('uploading');
       const failure = await send(rootPath, push, signal);
       onProgress('confirming');
       // Git repeats a small push by itself, and may then report its own commit as somebody else's.
-      head = await readMain().catch(() => null);
+      const look = (until = signal) => readCloudMain(rootPath, push, secret, until).catch(() => null);
+      head = await look();
       const isOpen = failure === null || isUncertainPushFailure(failure);
-      for (const time of isOpen ? reconcileDelaysMs : []) {
-        if (head !== null || signal?.aborted) break;
-        await delay(time, undefined, { signal, ref: false }).catch(() => {});
-        head = await readMain().catch(() => null);
+      const patience = AbortSignal.any([AbortSignal.timeout(confirmPatienceMs), ...(signal ? [signal] : [])]);
+      while (head === null && isOpen && !patience.aborted) {
+        await delay(CONFIRM_INTERVAL_MS, undefined, { signal: patience, ref: false }).catch(() => {});
+        head = await look(patience);
       }
       if (head === null) throw isOpen ? uncertain(failure) : failure;
     }
@@ -89,13 +93,15 @@ function send(rootPath: string, push: FirstPush, signal: AbortSignal | undefined
 
 const BROKEN_CONNECTION =
   /timed? ?out|connection reset|broken pipe|unexpected disconnect|hung up|empty reply|operation was cancelled|HTTP 5\d\d/i;
+/** They sound as if somebody had hung up, too: a refusal, and a connection that broke while there was more to send. */
+const NOT_TAKEN = /HTTP 4\d\d|curl 55 /;
 
 /** The cloud may have taken the push all the same. */
 function isUncertainPushFailure(error: unknown): boolean {
   const { killed, name }: Partial<GitFailure> = Object(error);
   if (killed || name === 'AbortError') return true;
   const output = getGitErrorOutput(error);
-  return !/HTTP 4\d\d/.test(output) && BROKEN_CONNECTION.test(output); // a refusal sounds as if somebody hung up, too
+  return !NOT_TAKEN.test(output) && BROKEN_CONNECTION.test(output);
 }
 
 function uncertain(cause: unknown): Error {
