@@ -1,7 +1,8 @@
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createPublishError, type CloudPublishError } from '#shared/cloud/publish-error.ts';
+import { codeOf } from '#shared/coded-error.ts';
 import { allowMissing } from '../files/allow-missing.ts';
 import { readRegularFile } from '../files/regular-file.ts';
 import { createFile, replaceFile } from '../files/replace-file.ts';
@@ -34,6 +35,8 @@ export interface SteppedJournal<Entry extends SteppedEntry> extends Pick<
   GitOperationJournal<Entry>,
   'read' | 'create'
 > {
+  /** For a user who begins anew: a damaged entry, with which nobody can go on, makes room and stays beside it. */
+  readOrSetAside(repository: GitRepository): Promise<Entry | null>;
   /** Answers the new entry. */
   update(repository: GitRepository, held: Entry, change: Partial<Entry>): Promise<Entry>;
   clear(repository: GitRepository, held: Entry): Promise<void>;
@@ -97,6 +100,16 @@ export function createSteppedJournal<Entry extends SteppedEntry>(
   return Object.freeze({
     read: journal.read,
     create: journal.create,
+    async readOrSetAside(repository: GitRepository) {
+      try {
+        return await journal.read(repository);
+      } catch (error) {
+        if (codeOf(error) !== 'JOURNAL_CORRUPT') throw error;
+        const filePath = path.join(operationFolder(repository.gitDir), fileName);
+        await rename(filePath, `${filePath}.damaged`);
+        return null;
+      }
+    },
     update(repository: GitRepository, held: Entry, changes: Partial<Entry>) {
       const { operation_id, revision } = held;
       const updated_at = new Date().toISOString();

@@ -3,7 +3,11 @@ import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-jou
 import { isLoginRefused } from '#local-api/git/cloud/cloud-main.ts';
 import { inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
 import { createCloudTie } from '#local-api/git/cloud/cloud-tie.ts';
-import { detachManagedCredential, tryCredentialHelper } from '#local-api/git/cloud/managed-credential.ts';
+import {
+  cleanupManagedCredential,
+  detachManagedCredential,
+  tryCredentialHelper,
+} from '#local-api/git/cloud/managed-credential.ts';
 import { runForCloud } from '#local-api/git/cloud/run-for-cloud.ts';
 import type { SteppedJournal } from '#local-api/git/operation-journal.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
@@ -19,12 +23,18 @@ import { holdRecord, type HeldRecord } from './held-record.ts';
 import { validateCanonicalCloudGitRemoteUrl } from './publish-api.ts';
 import { describePublishFailure } from './publish-failure.ts';
 import { normalizeConnectRequest, normalizeOperationId } from './publish-requests.ts';
-import { forgetOperation, tieToProject, untieFromProject, type TieServices } from './tie-to-project.ts';
+import {
+  forgetOperation,
+  remoteOperationOf,
+  tieToProject,
+  untieFromProject,
+  type TieServices,
+} from './tie-to-project.ts';
 
 interface ConnectServices extends TieServices {
   readonly runs: CloudRuns;
   readonly connectJournal: SteppedJournal<CloudGitConnectRecord>;
-  readonly journal: Pick<SteppedJournal<CloudInitializationRecord>, 'read'>;
+  readonly journal: Pick<SteppedJournal<CloudInitializationRecord>, 'readOrSetAside'>;
 }
 
 /** Ties folders to projects that are on the cloud already. Answers failures as data, and never fails itself. */
@@ -62,6 +72,7 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
 
   async function tie(request: CloudConnectRequest, context: RepositoryContext): Promise<CloudConnectResult> {
     const { rootPath } = context;
+    await endForeignConnection(request, context);
     const pending = await openPending(request, context);
     if (pending?.entry.phase === 'compensation-pending') {
       const message = 'Finish abandoning the previous connection attempt before retrying.';
@@ -84,7 +95,7 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
     request: CloudConnectRequest,
     { rootPath, repository, fingerprint }: RepositoryContext,
   ): Promise<HeldRecord<CloudGitConnectRecord> | null> {
-    if (await journal.read(repository)) {
+    if (await journal.readOrSetAside(repository)) {
       throw createPublishError('IDENTITY_MISMATCH', 'A Cloud publish operation is already pending.');
     }
     const remote = await inspectCloudRemote(rootPath);
@@ -134,15 +145,27 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
     });
   }
 
+  /** What another account has begun, or for another project, has stopped for good: it must not keep this one out. */
+  async function endForeignConnection(
+    request: CloudConnectRequest,
+    { rootPath, repository }: RepositoryContext,
+  ): Promise<void> {
+    const record = await connectJournal.readOrSetAside(repository);
+    if (record === null || isOf(record, request)) return;
+    const operation = remoteOperationOf(record);
+    if (operation) {
+      await changes.run(rootPath, 'repository', () => cleanupManagedCredential(rootPath, operation));
+    }
+    await forgetOperation(holdRecord(connectJournal, repository, record), vault);
+  }
+
   async function openPending(
-    { userId, apiBaseUrl, projectId }: CloudConnectRequest,
+    request: CloudConnectRequest,
     { repository }: RepositoryContext,
   ): Promise<HeldRecord<CloudGitConnectRecord> | null> {
     const record = await connectJournal.read(repository);
     if (record === null) return null;
-    const isSame =
-      record.user_id === userId && record.api_base_url === apiBaseUrl && record.project_id === projectId;
-    if (isSame) return holdRecord(connectJournal, repository, record);
+    if (isOf(record, request)) return holdRecord(connectJournal, repository, record);
     const message = 'Connection request does not match the pending operation.';
     throw createPublishError('IDENTITY_MISMATCH', message);
   }
@@ -168,6 +191,13 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
   }
 
   return Object.freeze({ connect: answering(connect), abandon: answering(abandon) });
+}
+
+function isOf(
+  { user_id, api_base_url, project_id }: CloudGitConnectRecord,
+  { userId, apiBaseUrl, projectId }: CloudConnectRequest,
+): boolean {
+  return user_id === userId && api_base_url === apiBaseUrl && project_id === projectId;
 }
 
 async function succeed({ rootPath, projectId }: CloudConnectRequest): Promise<CloudConnectResult> {

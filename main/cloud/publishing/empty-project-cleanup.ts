@@ -1,12 +1,11 @@
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { CloudFolderRequest, CloudInitializationResult } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
-import { codeOf } from '#shared/coded-error.ts';
 import { deriveCloudInitializationState } from './initialization-state.ts';
 import { readFacts } from './initialization-facts.ts';
 import type { PublishRun } from './publish-services.ts';
 import { logPublishEvent } from './publish-events.ts';
-import { describePublishFailure } from './publish-failure.ts';
+import { describePublishFailure, isFinalRefusal } from './publish-failure.ts';
 import { endWithFailure, settleByMain } from './publish-outcome.ts';
 import { untieFromProject } from './tie-to-project.ts';
 
@@ -38,7 +37,7 @@ export async function cleanUpProject(
       const deleted = { project_state: 'deleted', cleanup_state: 'deleting' } as const;
       await held.save({ checkpoint: 'cleanup-server-complete', ...deleted, last_error: null });
     }
-    await untieFromProject(rootPath, held, services);
+    await untieFromProject(rootPath, held, services, isOwn);
     const { entry } = held;
     await held.clear();
     logPublishEvent('cleanup_completed', entry);
@@ -65,7 +64,7 @@ async function deleteProject({ held, services }: PublishRun): Promise<boolean> {
     }
     return await api.abandonEmptyProject(held.entry);
   } catch (error) {
-    if (codeOf(error) === 'PERMISSION_DENIED') return false;
+    if (isFinalRefusal(error)) return false;
     throw error;
   }
 }

@@ -123,7 +123,7 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
   ): Promise<CloudInitializationResult> {
     tell(context, 'validating', null);
     await endLeftConnection(context);
-    const pending = await openRun(context, signal);
+    const pending = await openRun(context, signal, journal.readOrSetAside);
     const held = pending?.held ?? (await beginPublishing(request, context, journal));
     const report = (stage: CloudPublishStage) =>
       tell(context, stage, deriveCloudInitializationState(held.entry));
@@ -142,7 +142,7 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
 
   /** Of a connection that has stopped nothing is left to do once the user has removed the remote. */
   async function endLeftConnection({ rootPath, repository }: RepositoryContext): Promise<void> {
-    const connection = await connectJournal.read(repository);
+    const connection = await connectJournal.readOrSetAside(repository);
     if (connection === null) return;
     if (!connection.remote_add_intent || (await inspectCloudRemote(rootPath)).kind !== 'missing') {
       const message = 'A Cloud Git connection operation is already pending.';
@@ -167,9 +167,13 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
   }
 
   /** Null when nothing is pending. */
-  async function openRun(context: RepositoryContext, signal: AbortSignal): Promise<PublishRun | null> {
+  async function openRun(
+    context: RepositoryContext,
+    signal: AbortSignal,
+    read = journal.read,
+  ): Promise<PublishRun | null> {
     const { rootPath, repository } = context;
-    const record = await journal.read(repository);
+    const record = await read(repository);
     if (record === null) return null;
     const held = holdRecord(journal, repository, record);
     /** Whoever looks may find it published. */

@@ -7,21 +7,31 @@ import {
   type CloudPublishErrorCode,
 } from '#shared/cloud/publish-error.ts';
 import { codeOf } from '#shared/coded-error.ts';
+import { describeError } from '#shared/describe-error.ts';
 import { statusOf } from '../account/cloud-api.ts';
 
 const MAX_MESSAGE_LENGTH = 500;
 /** The service will say the same again. */
 const FINAL_STATUSES = [400, 403, 404, 409, 410, 422];
 
-/** What the page learns of a failure: nothing secret, and no text of a fault that nobody has foreseen. */
+/**
+ * What the page learns of a failure: nothing secret, and of a fault that nobody has foreseen only what the system says, such
+ * as that the disk is full.
+ */
 export function describePublishFailure(error: unknown): CloudPublishFailure {
   if (!isPublishError(error)) {
-    const message = 'Unable to complete MarroVek Cloud initialization.';
-    return { code: 'UNKNOWN', retryable: true, message };
+    const isOfSystem = /^E[A-Z]+$/.test(codeOf(error) ?? '');
+    const message = isOfSystem ? describeError(error) : 'Unable to complete MarroVek Cloud initialization.';
+    return { code: 'UNKNOWN', retryable: true, message: hideCredentials(message) };
   }
   const message = hideCredentials(error.message).slice(0, MAX_MESSAGE_LENGTH);
   const { code, retryable, folder } = error;
   return { code, retryable, message, ...(folder !== undefined && { folder }) };
+}
+
+/** The service has understood, and will say the same again. */
+export function isFinalRefusal(error: unknown): boolean {
+  return isPublishError(error) && !error.retryable && statusOf(error.cause) !== null;
 }
 
 /** Of a request that has failed: what it means for the publishing. */

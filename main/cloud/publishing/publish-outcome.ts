@@ -4,14 +4,13 @@ import { followCloudMain, inspectCloudRemote } from '#local-api/git/cloud/cloud-
 import { pushExpectedCommit } from '#local-api/git/cloud/first-push.ts';
 import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
 import type { CloudInitializationResult } from '#shared/cloud/cloud-publishing.ts';
-import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
-import { statusOf } from '../account/cloud-api.ts';
+import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { endAttempt, isUploading } from './initialization-record.ts';
 import { deriveCloudInitializationState } from './initialization-state.ts';
 import { readFacts } from './initialization-facts.ts';
 import type { PublishRun } from './publish-services.ts';
 import { logPublishEvent } from './publish-events.ts';
-import { describePublishFailure } from './publish-failure.ts';
+import { describePublishFailure, isFinalRefusal } from './publish-failure.ts';
 import { forgetOperation, remoteOperationOf } from './tie-to-project.ts';
 
 /** The present attempt, with those of which a slow server may still take one. */
@@ -35,7 +34,8 @@ export async function settleByMain(
   const { entry } = held;
   if (entry.push_state === 'accepted') return finishPublishing(run, null);
   if (isUploading(entry)) await held.save(endAttempt(entry, 'uncertain'));
-  const secret = entry.remote_add_intent && (await readSecret(run));
+  const reading = entry.remote_add_intent ? readSecret(run) : null;
+  const secret = await (mustKnow ? reading : reading?.catch(() => null));
   if (!secret) return null;
 
   const push = firstPushOf(held.entry);
@@ -60,9 +60,10 @@ export async function settleByMain(
   return finishPublishing(run, published);
 }
 
+/** Fails while the keyring is locked. */
 async function readSecret({ held, services }: PublishRun): Promise<string | null> {
   const { secret_ref: reference } = held.entry;
-  return reference === null ? null : services.vault.get(reference).catch(() => null);
+  return reference === null ? null : services.vault.get(reference);
 }
 
 /** The project holds what was to be published. Nothing that fails from here on takes that back. */
@@ -103,15 +104,14 @@ export async function endWithFailure(run: PublishRun, error: unknown): Promise<C
   if (code === 'REMOTE_REF_CONFLICT') {
     // Somebody else has filled the project. The folder stays tied to it, and an ordinary pull brings both together.
     logPublishEvent('push_reconciled', held.entry, { outcome: 'conflict' });
-    const secret = await readSecret(run);
+    const secret = await readSecret(run).catch(() => null);
     const head =
       secret && (await readCloudMain(rootPath, firstPushOf(held.entry), secret, signal).catch(() => null));
     if (head) await follow(run, head).catch(() => {});
     await forgetOperation(held, services.vault).catch(() => {});
     return { ok: false, state: null, error: failure };
   }
-  const isRefused = !retryable && isPublishError(error) && statusOf(error.cause) !== null;
-  if (held.entry.project_id === null && held.entry.attempt_count === 1 && isRefused) {
+  if (held.entry.project_id === null && held.entry.attempt_count === 1 && isFinalRefusal(error)) {
     // There is no project, and never will be: the next one may be asked for in another way. After an earlier attempt,
     // whose answer was lost, there may be one.
     await forgetOperation(held, services.vault).catch(() => {});

@@ -1,7 +1,7 @@
 import { cloudGitConnectJournal } from '#local-api/git/cloud/connect-journal.ts';
 import { cloudPublishJournal } from '#local-api/git/cloud/publish-journal.ts';
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -91,6 +91,7 @@ function mortal<Entry extends SteppedEntry>(journal: SteppedJournal<Entry>, last
   return {
     journal: {
       read: journal.read,
+      readOrSetAside: journal.readOrSetAside,
       create: living(journal.create),
       update: living(journal.update),
       clear: living(journal.clear),
@@ -226,6 +227,16 @@ test('a folder that comes from another computer, and has lost its branch, is pub
   await expectPublished();
 });
 
+test('damaged records of what was begun earlier stop nobody who begins anew', async () => {
+  const names = ['pending-cloud-git-connect.v1.json', 'pending-cloud-publish.v1.json'];
+  mkdirSync(path.join(root, '.git/marrovek'));
+  for (const name of names) writeFileSync(path.join(root, '.git/marrovek', name), '{"version":2,');
+  const life = startLife();
+  expect(await life.getState(folder)).toMatchObject({ ok: false, error: { code: 'JOURNAL_CORRUPT' } });
+  expect(await life.start()).toMatchObject({ ok: true, state: { project: 'published' } });
+  expect(leftovers()).toEqual(names.map((name) => `${name}.damaged`));
+});
+
 test('somebody else has filled the project meanwhile: the folder stays tied to it, and nothing is pending', async () => {
   await startLife(10).start();
   const foreign = await git('commit-tree', 'HEAD^{tree}', '-m', 'Nothing in common');
@@ -288,6 +299,9 @@ test('a second folder is connected, also after its credential was lost or the ap
   mkdirSync(path.join(home, 'keyring'));
   await startLife(4).connect(request);
   expect(await git('remote')).toBe('marrovek');
+  // Another account has begun that, which nobody can use any more.
+  const record = path.join(root, '.git/marrovek/pending-cloud-git-connect.v1.json');
+  writeFileSync(record, readFileSync(record, 'utf8').replace(folder.userId, 'somebody-else'));
   expect(await life.connect(request)).toMatchObject({ ok: true, projectId });
   await git('fetch', '--quiet', 'marrovek');
   expect(leftovers()).toEqual([]);

@@ -10,10 +10,10 @@ import type { CloudTie } from '#local-api/git/cloud/cloud-tie.ts';
 import { prepareManagedCredential } from '#local-api/git/cloud/managed-credential.ts';
 import { CLOUD_GIT_CREDENTIAL_PREFIX } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishStage } from '#shared/cloud/cloud-publishing.ts';
-import { codeOf } from '#shared/coded-error.ts';
 import type { RepositoryChanges } from '../../git/repository-changes.ts';
 import type { HeldRecord } from './held-record.ts';
 import type { CloudPublishApi } from './publish-api.ts';
+import { isFinalRefusal } from './publish-failure.ts';
 import type { CloudPublishSecretVault } from './secret-vault.ts';
 
 /** What ties a folder to a project, and unties it. */
@@ -97,10 +97,13 @@ export async function untieFromProject(
   rootPath: string,
   { entry }: HeldRecord<CloudTie>,
   { api, vault, changes }: TieServices,
+  isOwn = true,
 ): Promise<void> {
-  await api.revokeCredential(entry).catch((error: unknown) => {
-    if (codeOf(error) !== 'PERMISSION_DENIED') throw error;
-  });
+  if (isOwn) {
+    await api.revokeCredential(entry).catch((error: unknown) => {
+      if (!isFinalRefusal(error)) throw error;
+    });
+  }
   const operation = remoteOperationOf(entry);
   if (operation) await changes.run(rootPath, 'repository', () => removeOwnCloudRemote(rootPath, operation));
   if (entry.secret_ref !== null) await vault.clear(entry.secret_ref);

@@ -25,7 +25,7 @@ const FAILURE_TEXTS: Partial<Record<CloudPublishErrorCode, PageMessageId>> = {
   REMOTE_CONFIG_FAILED: 'cloud.message.project-publish-remote-failed',
   PUSH_FAILED: 'cloud.message.project-publish-push-failed',
   COMPENSATION_FAILED: 'cloud.message.project-publish-compensation-failed',
-  JOURNAL_CORRUPT: 'cloud.initialize.localRecoveryFailed',
+  JOURNAL_CORRUPT: 'cloud.initialize.recordDamaged',
   JOURNAL_IO_FAILED: 'cloud.initialize.localRecoveryFailed',
 };
 
