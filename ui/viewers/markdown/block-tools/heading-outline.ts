@@ -1,7 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import { ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view';
 import { scrollTextViewIntoView } from '../../text/navigation-intent.ts';
-import { getMarkdownLocalization } from '../contract/localization.ts';
+import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';
 import { getMarkdownHeadings, type MarkdownHeading } from '../links/heading-index.ts';
 import './heading-outline.css';
 
@@ -11,6 +11,9 @@ const MIN_HEADING_COUNT = 3;
 const TICK_SPACING = 19;
 const TICK_HEIGHT = 14;
 const RAIL_MARGIN = 16;
+/** Where the rail begins, as a part of the height, while there is room below. */
+const RAIL_TOP = 0.18;
+const LIST_HEIGHT = 320;
 /** A heading counts as read while it is this near below the upper edge. */
 const ACTIVE_OFFSET = 24;
 /** After the last key, so that a long text is not read at each. */
@@ -19,7 +22,9 @@ const CLOSE_DELAY_MS = 140;
 
 interface OutlineMeasure {
   readonly isShown: boolean;
+  readonly top: number;
   readonly height: number;
+  readonly listHeight: number;
   readonly active: number;
 }
 
@@ -38,7 +43,6 @@ class HeadingOutline {
   constructor(view: EditorView) {
     this.#view = view;
     this.#layer.className = 'cm-md-heading-outline';
-    this.#layer.ariaLabel = getMarkdownLocalization(view).t('editor.markdown.outline');
     this.#layer.hidden = true;
     this.#list.className = 'cm-md-heading-outline-popover';
     this.#list.dataset['mvScrollbar'] = 'content';
@@ -59,10 +63,13 @@ class HeadingOutline {
 
   /** Of a long text the parser reads the end after it is shown. */
   update({ geometryChanged, startState, state }: ViewUpdate): void {
+    const isOtherLanguage =
+      startState.facet(markdownLocalizationFacet) !== state.facet(markdownLocalizationFacet);
+    if (isOtherLanguage) this.#draw();
     if (syntaxTree(startState) !== syntaxTree(state)) {
       clearTimeout(this.#reading);
       this.#reading = setTimeout(() => this.#read(), READ_DELAY_MS);
-    } else if (geometryChanged) this.#measure();
+    } else if (geometryChanged || isOtherLanguage) this.#measure();
   }
 
   destroy(): void {
@@ -81,6 +88,7 @@ class HeadingOutline {
 
   #draw(): void {
     const { t } = getMarkdownLocalization(this.#view);
+    this.#layer.ariaLabel = t('editor.markdown.outline');
     const nameOf = ({ text }: MarkdownHeading) => text || t('editor.markdown.untitledHeading');
     const create = (index: number, className: string): HTMLButtonElement => {
       const button = document.createElement('button');
@@ -114,20 +122,30 @@ class HeadingOutline {
       key: this,
       read: (view) => {
         const { scrollDOM } = view;
+        const room = scrollDOM.clientHeight;
         const count = this.#headings.length;
-        const available = scrollDOM.clientHeight - 2 * RAIL_MARGIN;
+        const wanted = (count - 1) * TICK_SPACING + TICK_HEIGHT;
+        const height = Math.max(TICK_HEIGHT, Math.min(room - 2 * RAIL_MARGIN, wanted));
+        const top = Math.max(RAIL_MARGIN, Math.min(room * RAIL_TOP, room - height - RAIL_MARGIN));
         const marker = scrollDOM.scrollTop + ACTIVE_OFFSET;
-        const isLong = scrollDOM.scrollHeight > scrollDOM.clientHeight + 8;
-        const next = this.#headings.findIndex(({ position }) => view.lineBlockAt(position).top > marker);
+        const isLong = scrollDOM.scrollHeight > room + 8;
+        const end = view.state.doc.length; // the headings may be those of a longer text
+        const next = this.#headings.findIndex(
+          ({ position }) => view.lineBlockAt(Math.min(position, end)).top > marker,
+        );
         return {
           isShown: count >= MIN_HEADING_COUNT && isLong,
-          height: Math.max(TICK_HEIGHT, Math.min(available, (count - 1) * TICK_SPACING + TICK_HEIGHT)),
+          top,
+          height,
+          listHeight: Math.min(LIST_HEIGHT, room - top),
           active: Math.max(0, (next === -1 ? count : next) - 1),
         };
       },
-      write: ({ isShown, height, active }) => {
+      write: ({ isShown, top, height, listHeight, active }) => {
         this.#layer.hidden = !isShown;
+        this.#layer.style.top = `${top}px`;
         this.#layer.style.height = `${height}px`;
+        this.#list.style.maxHeight = `${listHeight}px`;
         for (const [index, tick] of this.#ticks.entries()) {
           tick.tabIndex = index === active ? 0 : -1;
           tick.ariaCurrent = this.#items[index]!.ariaCurrent = index === active ? 'location' : null;
@@ -157,10 +175,12 @@ class HeadingOutline {
 
   #closeSoon(): void {
     clearTimeout(this.#closing);
-    this.#closing = setTimeout(() => {
-      this.#list.hidden = true;
-      for (const tick of this.#ticks) tick.ariaExpanded = 'false';
-    }, CLOSE_DELAY_MS);
+    this.#closing = setTimeout(() => this.#close(), CLOSE_DELAY_MS);
+  }
+
+  #close(): void {
+    this.#list.hidden = true;
+    for (const tick of this.#ticks) tick.ariaExpanded = 'false';
   }
 
   #onKey(event: KeyboardEvent): void {
@@ -177,8 +197,9 @@ class HeadingOutline {
     };
     const target = targets[event.key];
     if (index === -1 || (target === undefined && event.key !== 'Escape')) return;
+    if (target === undefined && this.#list.hidden) return;
     event.preventDefault();
-    if (target === undefined) this.#view.focus();
+    if (target === undefined) this.#close();
     else this.#ticks[target]!.focus();
   }
 }

@@ -830,12 +830,15 @@ test('code has its colours also while somebody types it, and moves nothing when 
 });
 
 test('the outline names all headings of a long text, and leads to them', async () => {
-  const part = (name: string) => `## ${name}\n\n${'Some *words* of text.\n\n'.repeat(200)}`;
-  const names = Array.from({ length: 20 }, (_, index) => (index === 5 ? 'Untitled' : `Part ${index}`));
-  const text = names.map(part).join('').replace(' Untitled', '');
+  const part = (name: string) => `## ${name}\n\n${'Some *words* of text.\n\n'.repeat(80)}`;
+  const names = Array.from({ length: 50 }, (_, index) => (index === 5 ? 'Untitled' : `Part ${index}`));
+  const text = `---\ntitle: no heading\n---\n${names.map(part).join('').replace(' Untitled', '')}`;
   const { view } = await open(`‸${text}`, 900, { headingOutlineEnabled: true });
   const ticks = () => [...document.querySelectorAll<HTMLElement>('.cm-md-heading-outline-tick')];
   await expect.poll(() => ticks().map(({ ariaLabel }) => ariaLabel)).toEqual(names);
+  expect(document.querySelector('.cm-md-syntax-heading')!.textContent).toBe('Part 0');
+  const { bottom } = view.scrollDOM.getBoundingClientRect();
+  expect(ticks().at(-1)!.getBoundingClientRect().bottom).toBeLessThan(bottom);
   await userEvent.hover(ticks()[18]!);
   const item = document.querySelector<HTMLElement>('.is-pointed')!;
   expect(item.textContent).toBe('Part 18');

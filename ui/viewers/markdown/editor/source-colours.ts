@@ -10,6 +10,7 @@ import {
 import { highlightTree, tagHighlighter, tags } from '@lezer/highlight';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField, type MarkdownProjection } from '../live-preview/projection.ts';
+import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 
 /** For what stays source. Formats have their looks from their drawing. */
 const highlighter = tagHighlighter([
@@ -62,7 +63,7 @@ class SourceColours {
       marks.set(classes, mark);
       add.push(mark.range(start, end));
     };
-    highlightTree(syntaxTree(state), highlighter, put, from, to);
+    highlightTree(syntaxTree(state), highlighter, put, Math.max(from, getFrontMatterEnd(state.doc)), to);
     this.decorations = this.decorations.update({ add, filterFrom: from, filterTo: to, filter: () => false });
   }
 }

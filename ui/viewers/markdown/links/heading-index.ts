@@ -1,6 +1,7 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import { IterMode, type SyntaxNodeRef, type Tree } from '@lezer/common';
+import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 
 export interface MarkdownHeading {
   readonly level: number;
@@ -25,10 +26,12 @@ export function getMarkdownHeadings(state: EditorState): readonly MarkdownHeadin
 function readHeadings({ doc }: EditorState, tree: Tree): readonly MarkdownHeading[] {
   const headings: MarkdownHeading[] = [];
   const counts = new Map<string, number>();
+  const textFrom = getFrontMatterEnd(doc);
   tree.iterate({
     mode: IterMode.IgnoreMounts | IterMode.IgnoreOverlays,
     enter({ name, from, to }) {
       const level = getHeadingLevel({ name });
+      if (to <= textFrom) return false;
       if (level === null) return /^(?:Document|Blockquote|BulletList|OrderedList|ListItem)$/.test(name);
       const [line = ''] = doc.sliceString(from, to).split('\n', 1);
       const text = plainText(line.replace(/^\s*#{1,6}(?=\s|$)/, '').replace(/\s+#+\s*$/, ''));
