@@ -11,7 +11,10 @@ interface Progress {
 }
 
 const IDLE: Progress = { busy: null, error: null, notice: null };
-/** The button rests this long, so that a double click opens one browser page only. A later one opens it once more. */
+/**
+ * The button rests this long, so that a double click opens one browser page only, and one on "Sign out", in whose place
+ * it comes, none. A later click opens the page once more.
+ */
 const SIGN_IN_REST_MS = 1200;
 
 /** Signs in and out, and tells how that goes. */
@@ -40,6 +43,10 @@ export function useCloudSignIn(
       (reason: unknown) => ({ error: explainFailure(reason, t) || t('settings.account.error.signInStart') }),
     );
     setProgress((now) => (now.busy === 'signin' ? { ...now, ...result } : now));
+    rest();
+  }
+
+  function rest(): void {
     setTimeout(
       () => setProgress((now) => (now.busy === 'signin' ? { ...now, busy: null } : now)),
       SIGN_IN_REST_MS,
@@ -50,7 +57,8 @@ export function useCloudSignIn(
     setProgress({ ...IDLE, busy: 'signout' });
     try {
       await desktop.clearCloudSession();
-      setProgress({ ...IDLE, notice: t('settings.account.message.signedOut') });
+      setProgress({ ...IDLE, busy: 'signin', notice: t('settings.account.message.signedOut') });
+      rest();
     } catch (reason) {
       setProgress({ ...IDLE, error: explainFailure(reason, t) || t('settings.account.error.signOut') });
     }
