@@ -97,7 +97,7 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
     if (existsSync(place(version))) return; // it became whole in one step
     const { bavail, bsize } = await statfs(home);
     if (bavail * bsize < artifact.bytes * SPACE_TIMES) {
-      throw codedError('DISK_FULL', 'There is not enough space on the disk for the update.');
+      throw codedError('UPDATE_NEEDS_SPACE', 'There is not enough space on the disk for the update.');
     }
     const staging = await mkdtemp(place(STAGING));
     try {

@@ -56,7 +56,8 @@ test.each<[string, string | RegExp, (response: ServerResponse) => void]>([
     'not signed',
     (response) => response.end(offer(release, undefined, { ...release, version: '9.9.9' })),
   ],
-  ['no record', 'not signed', (response) => response.end('<html>Please log in</html>')],
+  ['no record', 'can’t be reached', (response) => response.end('<html>Please log in</html>')],
+  ['no release', 'not signed', (response) => response.end('{}')],
   [
     'a release of another channel',
     'for others',

@@ -9,7 +9,7 @@ import {
   type SignedRelease,
 } from '#shared/desktop/published-release.ts';
 import type { DesktopBuildChannel } from '#shared/desktop/release-identity.ts';
-import { fieldsOf, parseFields } from '#shared/fields.ts';
+import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 
 interface ReleaseFeed {
   /** The folder in which the latest release is named. */
@@ -28,7 +28,7 @@ const SILENCE_MS = 30_000;
 
 /** The latest release, as its maker has signed it. What its version is worth, the caller decides. */
 export async function readReleaseFeed(feed: ReleaseFeed, signal: AbortSignal): Promise<PublishedRelease> {
-  const { release, signature } = parseFields(await readText(feed.url, signal)) ?? {};
+  const { release, signature } = await readRecord(feed.url, signal);
   if (!isSigned({ release: String(release), signature: String(signature) }, feed.publicKeys)) {
     throw codedError('UPDATE_NOT_SIGNED', 'The update is not signed by the maker of this application.');
   }
@@ -53,7 +53,7 @@ export async function readReleaseFeed(feed: ReleaseFeed, signal: AbortSignal): P
   };
 }
 
-async function readText(folder: string, signal: AbortSignal): Promise<string> {
+async function readRecord(folder: string, signal: AbortSignal): Promise<Fields> {
   const stop = AbortSignal.any([signal, AbortSignal.timeout(SILENCE_MS)]);
   try {
     const answer = await fetch(`${folder}/${LATEST_RELEASE_FILE}`, {
@@ -69,7 +69,9 @@ async function readText(folder: string, signal: AbortSignal): Promise<string> {
       text += decoder.decode(part, { stream: true });
       if (text.length > MAX_BYTES) throw new Error('The answer is too long.');
     }
-    return text;
+    const record = parseFields(text);
+    if (!record) throw new Error('The answer is no release.'); // but the page of a hotel that wants a login
+    return record;
   } catch (error) {
     signal.throwIfAborted();
     throw codedError(
