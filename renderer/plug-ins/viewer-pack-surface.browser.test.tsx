@@ -4,10 +4,11 @@ import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pa
 import type { ViewerPackSessionState } from '#shared/plug-ins/viewer-pack-bridge.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
+import { ViewerServicesBoundary } from '#ui/viewers/viewer-services.tsx';
 import { DesktopViewerPackSurface } from './viewer-pack-surface.tsx';
 import type { ViewerPackPort } from './viewer-packs.ts';
 
-test('a view follows its place, makes its pane the active one, says why it has ended and can be tried again', async () => {
+test('a view follows its place, makes its pane the active one, says why it has ended, and can be tried again', async () => {
   const begun: string[] = [];
   const ended: string[] = [];
   const placed = vi.fn<() => void>();
@@ -30,18 +31,21 @@ test('a view follows its place, makes its pane the active one, says why it has e
   } as unknown as ViewerPackPort;
   const contribution = { pluginId: 'fonts', label: 'Fonts' } as ViewerPackContribution;
   const draw = render(null);
-  const show = (notice: string | null) =>
+  const storage = { listChildren: async () => [] };
+  const show = (notice: string | null, revision = 1) =>
     draw(
       <section onPointerUp={pressed} style={{ display: 'flex', flexDirection: 'column', height: 400 }}>
         {notice}
-        <DesktopViewerPackSurface
-          packs={packs}
-          contribution={contribution}
-          document={{ path: 'a.woff2', name: 'a.woff2', type: 'file' }}
-          rootPath="/garden"
-          relativePath="a.woff2"
-          openExternalFile={undefined}
-        />
+        <ViewerServicesBoundary dataPort={storage} revision={revision}>
+          <DesktopViewerPackSurface
+            packs={packs}
+            contribution={contribution}
+            document={{ path: 'a.woff2', name: 'a.woff2', type: 'file' }}
+            rootPath="/garden"
+            relativePath="a.woff2"
+            openExternalFile={undefined}
+          />
+        </ViewerServicesBoundary>
       </section>,
     );
   show(null);
@@ -59,4 +63,9 @@ test('a view follows its place, makes its pane the active one, says why it has e
   await vi.waitFor(() => expect(begun).toHaveLength(2));
   expect(ended).toEqual([begun[0]]);
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+
+  tell({ sessionId: begun[1]!, state: { status: 'error', code: 'ENOENT', message: 'gone' } });
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  show(null, 2); // the document is back
+  await vi.waitFor(() => expect(begun).toHaveLength(3));
 });

@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useReducer, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -79,11 +79,15 @@ function ViewerPackSession({
     };
   }, [packs, isCommitted, sessionId, pluginId, rootPath, relativePath]);
 
+  const showChanged = useEffectEvent(() => {
+    const show = state.status === 'error' ? onRetry : () => packs.reloadSession({ sessionId });
+    return setTimeout(show, QUIET_MS);
+  });
   useEffect(() => {
-    const timer = setTimeout(() => packs.reloadSession({ sessionId }), QUIET_MS);
+    const timer = showChanged();
     return () => clearTimeout(timer);
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another revision may be another document
-  }, [packs, sessionId, revision]);
+  }, [revision]);
 
   const viewer = bidiIsolate(contribution.label);
   const { status, message } = state;

@@ -45,7 +45,8 @@ function ExternalViewerChooser({
   readonly renderSurface: ExternalViewerSurfaceRenderer;
 }): ReactNode {
   const { t } = useLocalization();
-  const [contribution, choose] = useState<ViewerPackContribution | null>(null);
+  const [chosen, choose] = useState<string | null>(null);
+  const contribution = candidates.find(({ pluginId }) => pluginId === chosen); // it may be another version by now
   if (contribution) return <ExternalViewerAdapter {...{ document, contribution, renderSurface }} />;
   return (
     <div className="external-viewer-chooser">
@@ -54,7 +55,7 @@ function ExternalViewerChooser({
         <button
           key={`${candidate.pluginId}@${candidate.version}`}
           type="button"
-          onClick={() => choose(candidate)}
+          onClick={() => choose(candidate.pluginId)}
         >
           <strong dir="auto">{candidate.label}</strong>
           <span dir="auto">{`${candidate.publisher} · v${candidate.version}`}</span>
