@@ -108,6 +108,28 @@ test('an HTML preview loads what lies in its folder, fonts included, and nothing
   expect((await load(near('fonts'))).status).toBe(404);
 });
 
+test('a page goes without a picture that could not be drawn, so that the rest of it is seen', async () => {
+  const sizes = (width: number, height: number) => {
+    const png = Buffer.alloc(24);
+    png.write('\x89PNG', 'latin1');
+    png.writeUInt32BE(width, 16);
+    png.writeUInt32BE(height, 20);
+    return png;
+  };
+  const notes = Buffer.from([0xff, 0xe1, 0, 4, 0, 0]);
+  const frame = Buffer.from([0xff, 0xc2, 0, 17, 8, 0x4e, 0x20, 0x4e, 0x20, 3]); // 20,000 points each way
+  await writeFile(path.join(root, 'huge.png'), sizes(20_000, 20_000));
+  await writeFile(path.join(root, 'usual.png'), sizes(4_000, 3_000));
+  await writeFile(path.join(root, 'huge.jpg'), Buffer.concat([Buffer.from([0xff, 0xd8]), notes, frame]));
+  await writeFile(path.join(root, 'empty.png'), '');
+  const address = addressOf('index.html', { scope: 'directory' });
+  const statusOf = async (name: string) => (await load(address.replace('index.html', name))).status;
+  expect(await Promise.all(['huge.png', 'huge.jpg', 'usual.png', 'empty.png'].map(statusOf))).toEqual([
+    413, 413, 200, 200,
+  ]);
+  expect((await load(addressOf('huge.png'))).status).toBe(200); // its own viewer tells why it shows nothing
+});
+
 test('only the application may read a single file across origins', async () => {
   await writeFile(path.join(root, 'a.txt'), 'a');
   const address = addressOf('a.txt');

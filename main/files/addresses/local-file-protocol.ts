@@ -1,10 +1,12 @@
 import { parseSingleByteRange } from '#local-api/files/byte-range.ts';
 import { getMimeType } from '#local-api/files/file-format-policy.ts';
 import type { FileRange, RangeRequest } from '#local-api/files/open-file-range.ts';
+import { PICTURE_HEADER_BYTES, readPictureSize } from '#local-api/files/picture-size.ts';
 import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { openPdfResource, PdfResourceError } from '#local-api/workspace/pdf-resource.ts';
 import { openWorkspaceFileRangeStream } from '#local-api/workspace/workspace-reads.ts';
 import type { Off, WebSession } from '#runtime/port.ts';
+import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
 import { PAGE_WITH_SCRIPTS_CSP, SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
 import { answerFileRange } from './answer-file-range.ts';
 import { parseLocalFileUrl } from './local-file-address.ts';
@@ -50,6 +52,7 @@ export function registerLocalFileProtocol(protocol: LocalFileProtocol): Off {
 
     const headers = { ...SAFE_HEADERS, ...documentHeaders(capability), ...corsHeaders(origin) };
     try {
+      if (await isTooLargeForPage(capability)) return refuse(413, 'Picture too large', headers);
       const content = await openContent(request, capability);
       if (isLive()) return answerFileRange(content, { ...headers, ...contentHeaders(capability) });
       if ('stream' in content) await content.stream?.cancel();
@@ -106,6 +109,16 @@ function contentHeaders({ purpose, relativePath, snapshot }: LocalFileCapability
     'accept-ranges': 'bytes',
     ...(snapshot && { etag: `"${snapshot.version}"` }),
   };
+}
+
+/** A page with such a picture would stay empty: the browser shows nothing of it until it has drawn the whole. */
+async function isTooLargeForPage({ scope, rootPath, relativePath }: LocalFileCapability): Promise<boolean> {
+  if (scope !== 'directory' || !getMimeType(relativePath)?.startsWith('image/')) return false;
+  const range = { rangeHeader: `bytes=0-${PICTURE_HEADER_BYTES - 1}`, withBody: true };
+  const header = await openWorkspaceFileRangeStream(rootPath, relativePath, range);
+  if ('unsatisfiable' in header) return false;
+  const size = readPictureSize(Buffer.from(await new Response(header.stream).arrayBuffer()));
+  return size !== null && isTooLargeToDraw(size);
 }
 
 async function openContent(

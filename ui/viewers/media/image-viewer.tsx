@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { isTooLargeToDraw } from '../../core/drawable-picture.ts';
+import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
 import { MediaSurface, ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
 
 /** So much higher than wide: a whole page of the web, which nobody can read when it is fitted into the pane. */
@@ -18,7 +18,8 @@ export function ImageResourceViewer(props: ResourceViewerProps): ReactNode {
               decoding="async"
               hidden={!isReady}
               onLoad={({ currentTarget }) => {
-                if (isTooLargeToDraw(currentTarget)) onFailure();
+                const { naturalWidth: width, naturalHeight: height } = currentTarget;
+                if (isTooLargeToDraw({ width, height })) onFailure();
                 else void showWhole(currentTarget, onReady);
               }}
               onError={onFailure}

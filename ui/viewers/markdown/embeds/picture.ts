@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
-import { isTooLargeToDraw } from '../../../core/drawable-picture.ts';
+import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
 import { commitEditorLayout } from '../../layout/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';
@@ -74,7 +74,7 @@ export function showMarkdownPicture(
       image.addEventListener('error', () => resolve(false), { once: true });
       image.src = url;
     });
-    const isTooLarge = isTooLargeToDraw(image);
+    const isTooLarge = isTooLargeToDraw({ width: image.naturalWidth, height: image.naturalHeight });
     if (isLoaded && !isTooLarge) await image.decode().catch(() => {}); // it may still be shown
     if (latest !== image) return;
     if (!isLoaded || isTooLarge) return fail(isTooLarge ? 'pictureTooLarge' : 'pictureMissing');
