@@ -76,9 +76,9 @@ async function isElsewhere(file: FileHandle | null, filePath: string): Promise<b
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */
-export async function createFile(filePath: string, content: Uint8Array): Promise<void> {
+export async function createFile(filePath: string, content: Uint8Array, permissions?: number): Promise<void> {
   await prepareBeside(filePath, async (temporary, folder) => {
-    await writeFlushed(temporary, content);
+    await writeFlushed(temporary, content, permissions);
     await renameWithoutReplacing(temporary, filePath);
     await flushFolder(await folder);
   });

@@ -59,7 +59,7 @@ export function createGitOperationJournal<Entry>(
     },
     async create(repository: GitRepository, entry: Entry) {
       await makeOperationFolder(repository.gitDir);
-      await createFile(pathOf(repository), describe(entry)).catch((error: NodeJS.ErrnoException) => {
+      await createFile(pathOf(repository), describe(entry), 0o600).catch((error: NodeJS.ErrnoException) => {
         throw error.code === 'EEXIST'
           ? mismatch('A Cloud Git operation is already pending for this worktree.')
           : error;

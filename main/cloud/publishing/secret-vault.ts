@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
@@ -37,6 +37,7 @@ export function createCloudPublishSecretVault(folder: string, secrets: SecretBox
     const sealed = await sealText(secrets, secret).catch((error: unknown) => {
       throw failure('Secure credential storage is unavailable on this device.', error);
     });
+    await mkdir(folder, { recursive: true, mode: 0o700 });
     const entry = { version: VERSION, ...sealed, secret_ref: reference.toLowerCase() };
     await writeDurableFile(file, `${JSON.stringify(entry)}\n`);
   }

@@ -12,7 +12,7 @@ import { CloudRecovery } from '../project/cloud-recovery.tsx';
 import { useCloudProjectResolution } from '../project/use-cloud-project-resolution.ts';
 import { CloudSignInEntry } from '../session/cloud-sign-in-entry.tsx';
 import { CloudPublishView, isFilledByOthers, useFolderPublishing } from '../publish/cloud-publish-view.tsx';
-import type { CloudPublishing } from '../publish/cloud-publishing.ts';
+import { UNPUBLISHED, type CloudPublishing } from '../publish/cloud-publishing.ts';
 import { deriveCloudSessionViewState } from '../session/cloud-session-view.ts';
 import { CloudLanding } from './cloud-landing.tsx';
 import { CloudServiceSidebar } from './cloud-navigation.tsx';
@@ -48,7 +48,9 @@ function DialogContent({
   onClose,
 }: Omit<CloudDialogProps, 'cloud'>): ReactNode {
   const { t } = useLocalization();
-  const account = useStoreState(useCloud().account);
+  const { account: accountStore, publishing } = useCloud();
+  const account = useStoreState(accountStore);
+  const { state: unfinished } = useStoreState(publishing?.follow(workspace.path) ?? UNPUBLISHED);
   const view = deriveCloudSessionViewState(account, account.apiBase);
   const isSignedIn = 'session' in view && view.status !== 'wrong-host';
   const resolution = useCloudProjectResolution(git, isSignedIn);
@@ -65,7 +67,7 @@ function DialogContent({
           routes={routes}
           active={route}
           isSignedIn={isSignedIn}
-          hasProject={resolution.context.status === 'resolved'}
+          hasProject={resolution.context.status === 'resolved' && !unfinished}
           onSelect={onSelectRoute}
         />
       }

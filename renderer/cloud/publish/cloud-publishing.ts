@@ -61,6 +61,9 @@ const NOTHING: FolderPublishing = {
   request: null,
 };
 
+/** Of a folder where nothing can be published. */
+export const UNPUBLISHED: StateSource<FolderPublishing> = createStateStore(NOTHING);
+
 export function createCloudPublishing(
   desktop: DesktopWith<'cloud-publishing'>,
   getSession: () => CloudPublicSession | null,
