@@ -42,6 +42,7 @@ test.each([
   ['..\\.ssh', './-.ssh'],
   [' Plans/2026 ', 'Plans-2026'],
   ['..', 'plans'],
+  ['ארוך '.repeat(40), 'ארוך '.repeat(12).trim()],
 ])('%j is cloned into a folder that changes nothing around it', (name, folder) => {
   const { value } = commandsOf(name, 'http://localhost:1/git/p1.git').get('clone')!;
   expect(value.endsWith(`.git '${folder}'`)).toBe(true);

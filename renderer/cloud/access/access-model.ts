@@ -202,12 +202,7 @@ function describeCliCommands(scope: CloudScope, origin: string): readonly CloudA
 
 function describeGitCommands(scope: CloudScope, gitUrl: string): readonly CloudAccessCommand[] {
   const address = quoteIfNeeded(gitUrl || NO_ADDRESS);
-  // A folder called ".git" would lend its settings, and the programs in them, to the one in which it lies.
-  const name =
-    scope.name
-      .replaceAll(/[/\\]/g, '-')
-      .replace(/^[\s.\p{Cf}]+/u, '')
-      .trimEnd() || scope.id;
+  const name = describeCloneFolder(scope.name) || scope.id;
   // Git would take a name with a hyphen at its beginning for an option, also between quotes.
   const folder = quotePosixShellArgument(name.startsWith('-') ? `./${name}` : name);
   const disabled = gitUrl === '';
@@ -219,6 +214,13 @@ function describeGitCommands(scope: CloudScope, gitUrl: string): readonly CloudA
     },
     { id: 'clone', value: `git clone ${address} ${folder}`, disabled },
   ];
+}
+
+/** A folder called ".git" would lend its settings, and the programs in them, to the one in which it lies. */
+function describeCloneFolder(name: string): string {
+  const visible = name.replaceAll(/[/\\]/g, '-').replace(/^[\s.\p{Cf}]+/u, '');
+  // File systems take 255 bytes, and a letter can have four.
+  return visible.replace(/(?<=^.{60}).*/su, '').trimEnd();
 }
 
 /** A word for a shell: nothing in it means anything there. */

@@ -41,8 +41,8 @@ export function AutomationTable({ rows, providers, onOpenRow }: AutomationTableP
                     provider={provider}
                     iconUrl={providers?.find((one) => one.provider === provider)?.icon_url}
                   />
-                  <strong title={row.name}>
-                    <bdi>{row.name || label}</bdi>
+                  <strong dir="auto" title={row.name}>
+                    {row.name || label}
                   </strong>
                   <ArrowRight className="mv-directional-icon" size={13} strokeWidth={1.75} aria-hidden />
                   <span title={`/${row.path}`}>

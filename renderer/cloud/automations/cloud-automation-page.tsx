@@ -1,7 +1,7 @@
 import { ExternalLink, Plus } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { Button } from '#ui/kit/controls/button.tsx';
+import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { useCloud, useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
@@ -86,13 +86,6 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
       answers={[rows, providers]}
       actions={
         <>
-          <Button
-            tone="quiet"
-            leadingIcon={<ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
-            onClick={() => openCloudWebPage('automation', projectId)}
-          >
-            {t('cloud.common.openWeb')}
-          </Button>
           {canChange && Boolean(rows.value?.length) && (
             <Button
               leadingIcon={<Plus size={14} strokeWidth={1.75} aria-hidden />}
@@ -101,6 +94,11 @@ export function CloudAutomationPage({ projectId, may }: CloudProjectPageProps): 
               {t('automation.create.title')}
             </Button>
           )}
+          <IconButton
+            label={t('cloud.common.openWeb')}
+            icon={<ExternalLink size={15} strokeWidth={1.75} aria-hidden />}
+            onClick={() => openCloudWebPage('automation', projectId)}
+          />
         </>
       }
     >
