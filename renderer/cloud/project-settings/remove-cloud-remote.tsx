@@ -13,7 +13,7 @@ import { findCloudPlace } from '../project/cloud-project-context.ts';
 /** Parts the folder from its project. Both stay as they are. */
 export function RemoveCloudRemote({ workspace, git }: CloudPageProps): ReactNode {
   const { t } = useLocalization();
-  const { desktop } = useCloud();
+  const { desktop, publishing } = useCloud();
   const place = findCloudPlace(useStoreState(git).status?.remotes ?? null);
   const [isAsked, setIsAsked] = useState(false);
   const [busy, setBusy] = useState(false);
@@ -28,6 +28,7 @@ export function RemoveCloudRemote({ workspace, git }: CloudPageProps): ReactNode
     try {
       await removeGitRemote({ rootPath: workspace.path, remoteName });
       setIsAsked(false);
+      publishing?.noteRemoval(workspace.path);
       git.refresh();
     } catch (reason) {
       setError(explainFailure(reason, t));

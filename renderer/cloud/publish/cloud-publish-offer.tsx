@@ -122,6 +122,7 @@ export function CloudPublishOffer({
 const NOTICES = {
   'cleanup-completed': 'cloud.initialize.cleanupCompleted',
   'empty-project-remains': 'cloud.initialize.emptyProjectRemains',
+  'remote-removed': 'cloud.initialize.remoteRemoved',
 } as const;
 
 /** What the repository needs first. */

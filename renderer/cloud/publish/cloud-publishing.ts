@@ -26,8 +26,8 @@ export interface FolderPublishing {
   readonly step: number;
   readonly stepSince: number;
   readonly failure: CloudPublishFailure | null;
-  /** After a publishing was given up. */
-  readonly notice: 'cleanup-completed' | 'empty-project-remains' | null;
+  /** After a publishing was given up, or the folder was parted from its project. */
+  readonly notice: 'cleanup-completed' | 'empty-project-remains' | 'remote-removed' | null;
   /** What the user has chosen last: a second try needs no second choice. */
   readonly request: PublishRequest | null;
 }
@@ -43,6 +43,8 @@ export interface CloudPublishing {
   readonly publish: (rootPath: string, request: PublishRequest) => Promise<void>;
   /** Gives it up, and deletes its empty project. */
   readonly abandon: (rootPath: string) => Promise<void>;
+  /** The user has parted the folder from its project, and could publish it anew. */
+  readonly noteRemoval: (rootPath: string) => void;
   /** The window shows the project that was published, or whatever else there is. */
   readonly settle: (rootPath: string) => void;
   readonly start: () => () => void;
@@ -162,6 +164,7 @@ export function createCloudPublishing(
       if (!result?.ok) return;
       store.set({ notice: result.emptyProjectMayRemain ? 'empty-project-remains' : 'cleanup-completed' });
     },
+    noteRemoval: (rootPath) => storeOf(rootPath).set({ notice: 'remote-removed' }),
     settle: (rootPath) => storeOf(rootPath).set({ state: null, notice: null, failure: null }),
     start: () => desktop.onCloudInitializationProgress(hear),
   } satisfies CloudPublishing);
