@@ -14,6 +14,8 @@ const RAIL_MARGIN = 16;
 /** Where the rail begins, as a part of the height, while there is room below. */
 const RAIL_TOP = 0.18;
 const LIST_HEIGHT = 320;
+/** The list reaches out so far above and below the rail. */
+const LIST_OVERHANG = 8;
 /** A heading counts as read while it is this near below the upper edge. */
 const ACTIVE_OFFSET = 24;
 /** After the last key, so that a long text is not read at each. */
@@ -169,8 +171,14 @@ class HeadingOutline {
       each.classList.toggle('is-pointed', place === index);
       this.#ticks[place]!.ariaExpanded = String(place === index);
     }
+    const tick = this.#ticks[index];
     const item = this.#items[index];
-    if (item) this.#list.scrollTop = item.offsetTop - (this.#list.clientHeight - item.offsetHeight) / 2;
+    if (!tick || !item) return;
+    const { clientHeight, offsetHeight } = this.#list;
+    this.#list.scrollTop = item.offsetTop - (clientHeight - item.offsetHeight) / 2;
+    const beside = tick.offsetTop + (tick.offsetHeight - offsetHeight) / 2;
+    const lowest = this.#layer.offsetHeight + LIST_OVERHANG - offsetHeight;
+    this.#list.style.top = `${Math.max(-LIST_OVERHANG, Math.min(beside, lowest))}px`;
   }
 
   #closeSoon(): void {
