@@ -18,7 +18,7 @@ export function PrivacySettingsSection({ desktop }: PrivacySettingsSectionProps)
         label={t('settings.privacy.productAnalyze.title')}
         detail={t('settings.privacy.productAnalyze.detail')}
         error={phase === 'failed' && t('settings.privacy.productAnalyze.error')}
-        checked={!state?.noticeRequired && state?.level !== 'off'}
+        checked={state?.level === 'basic' && !state.noticeRequired}
         disabled={phase === 'busy' && state === null}
         busy={phase === 'busy'}
         onChange={(isOn) =>
