@@ -25,6 +25,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   CLOUD_SIGN_IN_EXPIRED: 'common.failure.signInExpired',
   CLOUD_UNREACHABLE: 'common.failure.unreachable',
   CONFIG_DAMAGED: 'common.failure.damagedSettings',
+  CREDENTIAL_HELPER_MISSING: 'common.failure.noGitKeyring',
   CREDENTIAL_REQUIRED: 'common.failure.modelKey',
   CREDENTIAL_UNAVAILABLE: 'common.failure.modelKey',
   DOCUMENTS_UNSAVED: 'common.failure.unsaved',

@@ -3,7 +3,7 @@ import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { normalizeGitRemoteUrl } from '../cloud-remote-address.ts';
 import { execGit } from '../git-command.ts';
-import { explainDiagnostic } from './run-for-cloud.ts';
+import { asForbidden, explainDiagnostic } from './run-for-cloud.ts';
 import { readCloudMain } from './cloud-main.ts';
 import {
   approveManagedCredential,
@@ -99,7 +99,8 @@ async function during(stage: string, step: Promise<unknown>): Promise<void> {
   } catch (error) {
     if (isPublishError(error)) throw error;
     const message = `Unable to configure the canonical MarroVek Cloud Git remote while ${stage}.`;
-    throw createPublishError('REMOTE_CONFIG_FAILED', `${message} ${explainDiagnostic(error)}`, true, error);
+    const explained = `${message} ${explainDiagnostic(error)}`;
+    throw asForbidden(error) ?? createPublishError('REMOTE_CONFIG_FAILED', explained, true, error);
   }
 }
 

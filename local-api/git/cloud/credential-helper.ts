@@ -43,7 +43,7 @@ export async function chooseCredentialHelper(rootPath: string, url: string): Pro
   const helper = PLATFORM_HELPERS[process.platform];
   if (helper) return helper;
   throw createPublishError(
-    'CREDENTIAL_FAILED',
+    'CREDENTIAL_HELPER_MISSING',
     'No secure Git credential helper is configured. Install Git Credential Manager or libsecret.',
   );
 }

@@ -6,7 +6,7 @@ import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
 import { CLOUD_DESTINATION_REF, CLOUD_NETWORK_TIMEOUT_MS, readCloudMain } from './cloud-main.ts';
 import { assertExactCloudRemote, CLOUD_REMOTE_NAME } from './cloud-remote.ts';
 import { credentialSettings, type ManagedCredential } from './managed-credential.ts';
-import { explainDiagnostic, runForCloud } from './run-for-cloud.ts';
+import { asForbidden, explainDiagnostic, runForCloud } from './run-for-cloud.ts';
 
 export type PushStage = 'checking-remote' | 'uploading' | 'confirming' | 'finalizing';
 
@@ -70,12 +70,9 @@ export async function pushExpectedCommit(
     return settled;
   } catch (error) {
     if (isPublishError(error)) throw error;
-    if (/returned error: 403/.test(getGitErrorOutput(error))) {
-      const message = 'You do not have permission to access this Cloud Project.';
-      throw createPublishError('PERMISSION_DENIED', message, false, error);
-    }
     const message = 'Unable to push the initial commit to MarroVek Cloud.';
-    throw createPublishError('PUSH_FAILED', `${message} ${explainDiagnostic(error)}`, true, error);
+    const explained = `${message} ${explainDiagnostic(error)}`;
+    throw asForbidden(error) ?? createPublishError('PUSH_FAILED', explained, true, error);
   }
 }
 

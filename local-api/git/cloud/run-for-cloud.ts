@@ -1,3 +1,4 @@
+import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { NO_QUESTIONS } from '../change-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from '../git-command.ts';
 import { readUserEnvironment } from '../git-environment.ts';
@@ -19,6 +20,13 @@ export async function runForCloud(
 ): Promise<GitOutput> {
   const environment = { ...(await readUserEnvironment()), ...NO_QUESTIONS };
   return execGit(rootPath, args, { timeout: GIT_MUTATION_TIMEOUT_MS, ...options, environment });
+}
+
+/** Of an account that has lost its rights, servers also say that there is no such repository. */
+export function asForbidden(error: unknown): Error | null {
+  if (!/returned error: 403|HTTP 403|repository '.+' not found/.test(getGitErrorOutput(error))) return null;
+  const message = 'You do not have permission to access this Cloud Project.';
+  return createPublishError('PERMISSION_DENIED', message, false, error);
 }
 
 /** What git or the keyring says about a failure, in one line without secrets. */

@@ -38,7 +38,7 @@ export interface CloudPublishApi {
     record: ProjectOperation & { readonly secret_ref: string | null },
     secret: string,
   ): Promise<IssuedCredential>;
-  /** False when the service refuses, since the project holds something. One that has gone is deleted. */
+  /** False when the project may still be there: it holds something, or the service says nothing about it to this account. */
   abandonEmptyProject(record: ProjectOperation): Promise<boolean>;
   revokeCredential(record: ProjectOperation & { readonly credential_id: string | null }): Promise<void>;
   verifyProjectAccess(record: Omit<ProjectOperation, 'operation_id'>): Promise<void>;
@@ -113,8 +113,8 @@ export function createCloudPublishApi(requestSessionApi: RequestCloudApi): Cloud
       try {
         await requestSessionApi(record.api_base_url, path, post({}, once(record)));
       } catch (error) {
-        if (codeOf(error) === 'initialization_not_abandonable') return false;
-        if (statusOf(error) !== 404) throw mapCloudMutationError('CLEANUP_FAILED', message, error);
+        if (codeOf(error) === 'initialization_not_abandonable' || statusOf(error) === 404) return false;
+        throw mapCloudMutationError('CLEANUP_FAILED', message, error);
       }
       return true;
     },

@@ -81,8 +81,8 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
   ): Promise<CloudInitializationResult> {
     const run = await openRun(context, signal);
     if (!run) return { ok: true, state: null };
+    if (!isOwn(run.held.entry, request)) return refuseForeign(run);
     try {
-      assertOwner(run.held.entry, request);
       const published = await settleByMain(run);
       if (published) return published;
     } catch (error) {
@@ -128,9 +128,9 @@ export function createCloudPublishCoordinator(services: PublishServices): CloudP
     const report = (stage: CloudPublishStage) =>
       tell(context, stage, deriveCloudInitializationState(held.entry));
     const run = { rootPath: context.rootPath, held, services, signal, report };
+    if (!isOwn(held.entry, request)) return refuseForeign(run);
     try {
       if (pending) {
-        assertOwner(run.held.entry, request);
         const published = await resumePublishing(run, request);
         if (published) return published;
       }
@@ -215,9 +215,19 @@ function answerFailure(error: unknown): CloudInitializationResult {
   return { ok: false, state: null, error: describePublishFailure(error) };
 }
 
-/** Another account goes on with nothing that this one has begun, and changes nothing of it. */
-function assertOwner(record: CloudInitializationRecord, { userId, apiBaseUrl }: CloudFolderRequest): void {
-  if (record.user_id === userId && record.api_base_url === apiBaseUrl) return;
+/** What is published only has to be tidied up here, whoever has begun it. */
+function isOwn(
+  { user_id, api_base_url, push_state }: CloudInitializationRecord,
+  { userId, apiBaseUrl }: CloudFolderRequest,
+): boolean {
+  return (user_id === userId && api_base_url === apiBaseUrl) || push_state === 'accepted';
+}
+
+/** Nobody goes on with what another account has begun, but everybody can give it up. */
+async function refuseForeign(run: PublishRun): Promise<CloudInitializationResult> {
   const message = 'Cloud initialization does not match this account or Git repository.';
-  throw createPublishError('IDENTITY_MISMATCH', message);
+  const refused = await endWithFailure(run, createPublishError('IDENTITY_MISMATCH', message));
+  const canDo = (action: string) => action === 'delete-empty-project' || action === 'finish-cleanup';
+  const { state } = refused;
+  return { ...refused, state: state && { ...state, availableActions: state.availableActions.filter(canDo) } };
 }

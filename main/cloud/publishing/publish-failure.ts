@@ -19,6 +19,9 @@ const FINAL_STATUSES = [400, 403, 404, 409, 410, 422];
  * as that the disk is full.
  */
 export function describePublishFailure(error: unknown): CloudPublishFailure {
+  if (codeOf(error) === 'SECURE_STORAGE_UNAVAILABLE') {
+    return { code: 'SECURE_STORAGE_UNAVAILABLE', retryable: true, message: describeError(error) };
+  }
   if (!isPublishError(error)) {
     const isOfSystem = /^E[A-Z]+$/.test(codeOf(error) ?? '');
     const message = isOfSystem ? describeError(error) : 'Unable to complete MarroVek Cloud initialization.';

@@ -17,10 +17,14 @@ test('a secret outlives the application, sealed; a foreign file or a missing key
   expect(await createCloudPublishSecretVault(folder, secrets).get(reference)).toBe('secret');
 
   const unprotected = createCloudPublishSecretVault(folder, { ...secrets, backend: () => 'basic_text' });
-  await expect(unprotected.put(other, 'secret')).rejects.toMatchObject({ code: 'CREDENTIAL_FAILED' });
-  await expect(unprotected.get(reference)).rejects.toThrow('Unable to decrypt');
+  await expect(unprotected.put(other, 'secret')).rejects.toMatchObject({
+    code: 'SECURE_STORAGE_UNAVAILABLE',
+  });
+  await expect(unprotected.get(reference)).rejects.toThrow('unprotected');
+  const reset = { ...secrets, decrypt: () => Promise.reject(new Error('Made with another key.')) };
+  expect(await createCloudPublishSecretVault(folder, reset).get(reference)).toBeNull();
   renameSync(path.join(folder, file!), path.join(folder, `${other}.secret.json`));
-  await expect(vault.get(other)).rejects.toThrow('Unable to decrypt');
+  expect(await vault.get(other)).toBeNull();
   await unprotected.clear(other);
   expect(readdirSync(folder)).toEqual([]);
   await expect(vault.put('../elsewhere', 'secret')).rejects.toThrow('reference is invalid');

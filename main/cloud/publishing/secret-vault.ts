@@ -17,7 +17,7 @@ export interface CloudPublishSecretVault {
   createRef(): string;
   /** Is on the disk before it completes. */
   put(reference: string, secret: string): Promise<void>;
-  /** Null when there is none. */
+  /** Null when there is none, or none that could ever be read again. Fails while the keyring is locked. */
   get(reference: string): Promise<string | null>;
   /** Needs no keyring. */
   clear(reference: string): Promise<void>;
@@ -28,15 +28,15 @@ const VERSION = 1;
 export function createCloudPublishSecretVault(folder: string, secrets: SecretBox): CloudPublishSecretVault {
   const fileOf = (reference: string) => {
     const name = reference.toLowerCase();
-    if (!UUID.test(name)) throw failure('Cloud publish credential reference is invalid.');
+    if (!UUID.test(name)) {
+      throw createPublishError('CREDENTIAL_FAILED', 'Cloud publish credential reference is invalid.');
+    }
     return path.join(folder, `${name}.secret.json`);
   };
 
   async function put(reference: string, secret: string): Promise<void> {
     const file = fileOf(reference);
-    const sealed = await sealText(secrets, secret).catch((error: unknown) => {
-      throw failure('Secure credential storage is unavailable on this device.', error);
-    });
+    const sealed = await sealText(secrets, secret);
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const entry = { version: VERSION, ...sealed, secret_ref: reference.toLowerCase() };
     await writeDurableFile(file, `${JSON.stringify(entry)}\n`);
@@ -47,9 +47,10 @@ export function createCloudPublishSecretVault(folder: string, secrets: SecretBox
     if (text === null) return null;
     const entry = fieldsOf(parseFields(text));
     const isOwn = entry['version'] === VERSION && entry['secret_ref'] === reference.toLowerCase();
-    if (!isOwn || !isSealedText(entry)) throw failure('Unable to decrypt the Cloud publish credential.');
-    return openSealedText(secrets, entry).catch((error: unknown) => {
-      throw failure('Unable to decrypt the Cloud publish credential.', error);
+    if (!isOwn || !isSealedText(entry)) return null;
+    return openSealedText(secrets, entry).catch(async () => {
+      await sealText(secrets, reference); // a keyring that can do this is another one than the secret was made with
+      return null;
     });
   }
 
@@ -59,8 +60,4 @@ export function createCloudPublishSecretVault(folder: string, secrets: SecretBox
     get,
     clear: (reference: string) => rm(fileOf(reference), { force: true }),
   });
-}
-
-function failure(message: string, cause?: unknown): Error {
-  return createPublishError('CREDENTIAL_FAILED', message, cause !== undefined, cause);
 }
