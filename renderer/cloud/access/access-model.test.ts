@@ -28,7 +28,7 @@ test('copied commands run nothing but themselves, whatever a folder is called', 
   const quoted = `--upload-pack=touch x; git-upload-pack '"'"'$(id)'"'"''`;
   const address = 'http://localhost:1/git/p1/scopes/plans.git';
   expect(commands.get('clone')!.value).toBe(`git clone ${address} './${quoted}`);
-  expect(commands.get('login')!.value.endsWith(` --profile '${quoted}`)).toBe(true);
+  expect(commands.get('login')!.value.endsWith(` --profile '${quoted.slice(2)}`)).toBe(true);
   const prompt = buildCloudAccessPrompt(
     { ...scope, name },
     { kind: 'git', commands: [] as readonly CloudAccessCommand[] } as CloudAccessPoint,

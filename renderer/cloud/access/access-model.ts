@@ -184,7 +184,8 @@ function describeStatus(word: string): CloudAccessStatus {
 }
 
 function describeCliCommands(scope: CloudScope, origin: string): readonly CloudAccessCommand[] {
-  const profile = quotePosixShellArgument(scope.name.trim() || scope.id);
+  // Some programs take any word with a hyphen at its beginning for an option, also behind another one.
+  const profile = quotePosixShellArgument(scope.name.replace(/^[\s-]+/, '').trimEnd() || scope.id);
   const { target } = scope;
   const place = target.kind === 'scope' ? ` --scope ${quoteIfNeeded(target.scope_id)}` : '';
   const project = `--project ${quoteIfNeeded(target.project_id)}${place}`;
