@@ -16,6 +16,7 @@ import type { Environment } from '#local-api/programs/process-invocation.ts';
 import { describeError } from '#shared/describe-error.ts';
 import type { AppPreviewResult } from '#shared/previews/app-preview-result.ts';
 import { findAppFolder, findAppPage, type AppContext } from './app-context.ts';
+import { formatCommand } from './app-trust.ts';
 
 /** One run of an app, from its start to its end. It never starts again. */
 export interface AppSession {
@@ -124,7 +125,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
 
     address = local;
     tell(`Starting ${manifest.name}`);
-    tell(command.join(' '));
+    tell(formatCommand(command));
     tell(folder);
     const { scriptRuntime } = setup;
     const started = startLocalServer({

@@ -99,7 +99,8 @@ function describeQuestion(context: AppContext, t: NativeTranslator): MessageBox 
   };
 }
 
-function formatCommand(command: readonly string[]): string {
+/** As people would type it. */
+export function formatCommand(command: readonly string[]): string {
   return command.map((part) => (/\s/.test(part) ? JSON.stringify(part) : part)).join(' ');
 }
 

@@ -2,6 +2,7 @@ const TECHNICAL_ENDINGS = [
   '.env',
   '.log',
   '.json',
+  '.marrovekapp',
   '.yml',
   '.yaml',
   '.toml',
