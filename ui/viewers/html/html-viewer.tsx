@@ -1,15 +1,13 @@
-import { lazy, Suspense, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
-import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import './html-viewer.css';
 import { HtmlPreviewFrame, type HtmlPreviewFrameProps } from './preview/html-preview-frame.tsx';
 import { useHtmlModel } from './use-html-model.ts';
-
-const HtmlVisualSurface = lazy(() => import('./visual/html-visual-surface.tsx'));
+import { HtmlVisualSurface } from './visual/html-visual-surface.tsx';
 
 /** Shows a web page as it looks, or as it is written. */
 export default function HtmlViewer(context: PresetViewerRenderContext): ReactNode {
@@ -57,17 +55,15 @@ function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: Pa
   const { model, registerPrepare } = useHtmlModel(path, content, controls);
   if (canEdit && !isUnsupported) {
     return (
-      <Suspense fallback={<DocumentSurfacePending label={t('editor.html.preparing')} />}>
-        <HtmlVisualSurface
-          model={model}
-          path={path}
-          title={name}
-          fileUrl={fileUrl}
-          canEdit={canEdit}
-          registerPrepare={registerPrepare}
-          onUnavailable={() => setUnsupported(true)}
-        />
-      </Suspense>
+      <HtmlVisualSurface
+        model={model}
+        path={path}
+        title={name}
+        fileUrl={fileUrl}
+        canEdit={canEdit}
+        registerPrepare={registerPrepare}
+        onUnavailable={() => setUnsupported(true)}
+      />
     );
   }
   return (

@@ -32,7 +32,7 @@ interface ShownPage {
 }
 
 /** A page that is edited as it looks. When others write to it, a new one takes its place as soon as that can be seen. */
-export default function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
+export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   const { model, path } = props;
   const { documentProjection } = useViewerServices();
   const owner = useEditorTaskOwner();
