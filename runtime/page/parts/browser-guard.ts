@@ -19,6 +19,9 @@ export function guardContextMenu(): void {
   addEventListener('contextmenu', (event) => holdBack(event), true);
 }
 
+/** On a frame of the page: the keys for searching are then the browser's, unless the page takes them. */
+const SEARCHED_BY_BROWSER = 'data-searched-by-browser';
+
 interface KeyOptions {
   readonly developerTools: boolean;
   readonly mac: boolean;
@@ -27,14 +30,16 @@ interface KeyOptions {
 /** An application window has no tabs, no address bar and no page to save, print or load again. */
 export function guardBrowserKeys(options: KeyOptions): void {
   const isPdf = isInPdfViewer();
+  /** Nobody but the browser can search in a PDF. */
+  const isForBrowser = (event: KeyboardEvent) =>
+    isFindKey(event) && (isPdf || document.querySelector(`[${SEARCHED_BY_BROWSER}]`) !== null);
   addEventListener(
     'keydown',
-    (event) => isBrowserKey(event, options) && !(isPdf && isFindKey(event)) && holdBack(event),
+    (event) => isBrowserKey(event, options) && !isForBrowser(event) && holdBack(event),
     true,
   );
 }
 
-/** Nobody but the browser can search in there. */
 function isInPdfViewer(): boolean {
   const origin = PDF_VIEWER_ORIGIN.replace(/\/$/, '');
   return location.origin === origin || [...location.ancestorOrigins].includes(origin);

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { codeOf } from '#shared/coded-error.ts';
 import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
@@ -79,6 +79,16 @@ function PdfPreviewSurface({
   const [reason, setReason] = useState<FailureReason>('resource');
   const [frame] = useState(() => Promise.withResolvers<void>());
 
+  const element = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    // The browser's search begins where the focus is.
+    const focusFrame = ({ key, ctrlKey, metaKey, defaultPrevented }: KeyboardEvent): void => {
+      if ((ctrlKey || metaKey) && key.toLowerCase() === 'f' && !defaultPrevented) element.current?.focus();
+    };
+    addEventListener('keydown', focusFrame);
+    return () => removeEventListener('keydown', focusFrame);
+  }, []);
+
   useEffect(() => {
     const tried = new AbortController();
     const { signal } = tried;
@@ -137,6 +147,8 @@ function PdfPreviewSurface({
       {phase !== 'checking' && (
         // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser's viewer doesn't start in a sandbox
         <iframe
+          ref={element}
+          data-searched-by-browser
           name="marrovek-pdf-preview"
           title={document.name}
           src={configurePdfViewerUrl(address)}
