@@ -33,6 +33,7 @@ import {
   rightSidebarToolsSettings,
 } from '../preferences/preferences.ts';
 import { useResourceDrags } from './transfer/use-resource-drags.ts';
+import { startViewerPack } from '../plug-ins/start-viewer-pack.ts';
 import { useRightSidebar } from '../window/right-sidebar/right-sidebar.tsx';
 import { documentColumns, MIN_FILE_LIST_WIDTH, useSidePanes } from '../window/side-panes.ts';
 import { usePlatformCapabilities } from '../window/titlebar/window-state.ts';
@@ -129,6 +130,13 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     const node = await port.resolveNode(path).catch(() => null);
     if (node) open(node.path, node);
     return node !== null;
+  }
+
+  /** For a document that somebody is about to open. */
+  function startViewer(node: DataNode): void {
+    const place = findWorkspaceResource(workspace, node.path);
+    if (!isDocumentDataNode(node) || !place?.providerPath) return;
+    startViewerPack(node, place.folder.workspace.path, place.providerPath);
   }
 
   const sidebar = useRightSidebar();
@@ -255,6 +263,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         onCutNodes={clipboard.cutNodes}
         onForgetCut={clipboard.forgetCut}
         onEnterDocument={({ path }) => goOnWithEntry(path, true)}
+        onPressNode={(node) => node.path !== activePath && startViewer(node)}
         onPasteNodes={(folderPath) => clipboard.pasteNodes(folderPath ?? folders[0]!.uri)}
         onDuplicateNodes={clipboard.duplicateNodes}
         explorerFooterSlot={

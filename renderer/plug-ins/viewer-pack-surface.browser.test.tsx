@@ -5,10 +5,11 @@ import type { ViewerPackSessionState } from '#shared/plug-ins/viewer-pack-bridge
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { ViewerServicesBoundary } from '#ui/viewers/viewer-services.tsx';
+import { beginPackSessionAhead } from './pack-sessions.ts';
 import { DesktopViewerPackSurface } from './viewer-pack-surface.tsx';
 import type { ViewerPackPort } from './viewer-packs.ts';
 
-test('a view follows its place, makes its pane the active one, says why it has ended, and can be tried again', async () => {
+test('a view begins with the press on its document, follows its place, makes its pane the active one, says why it has ended, and can be tried again', async () => {
   const begun: string[] = [];
   const ended: string[] = [];
   const placed = vi.fn<() => void>();
@@ -30,6 +31,8 @@ test('a view follows its place, makes its pane the active one, says why it has e
     },
   } as unknown as ViewerPackPort;
   const contribution = { pluginId: 'fonts', label: 'Fonts' } as ViewerPackContribution;
+  beginPackSessionAhead(packs, { pluginId: 'fonts', rootPath: '/garden', relativePath: 'a.woff2' });
+  expect(begun).toHaveLength(1); // pressed, and opened a moment later
   const draw = render(null);
   const storage = { listChildren: async () => [] };
   const show = (notice: string | null, revision = 1) =>
@@ -49,9 +52,9 @@ test('a view follows its place, makes its pane the active one, says why it has e
       </section>,
     );
   show(null);
-  await vi.waitFor(() => expect(begun).toHaveLength(1));
+  await vi.waitFor(() => expect(placed).toHaveBeenCalledOnce());
   show('A notice above the document');
-  await vi.waitFor(() => expect(placed).toHaveBeenCalled());
+  await vi.waitFor(() => expect(placed).toHaveBeenCalledTimes(2));
   press({ sessionId: begun[0]! });
   expect(pressed).toHaveBeenCalledOnce();
 
@@ -68,4 +71,7 @@ test('a view follows its place, makes its pane the active one, says why it has e
   await expect.element(page.getByRole('alert')).toBeVisible();
   show(null, 2); // the document is back
   await vi.waitFor(() => expect(begun).toHaveLength(3));
+
+  beginPackSessionAhead(packs, { pluginId: 'fonts', rootPath: '/garden', relativePath: 'b.woff2' });
+  await vi.waitFor(() => expect(ended).toContain(begun[3]), { timeout: 5_000 }); // nobody has opened it
 });

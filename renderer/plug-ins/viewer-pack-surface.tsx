@@ -2,14 +2,13 @@ import { useEffect, useEffectEvent, useReducer, useRef, useState, type ReactNode
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { failureOf } from '#shared/coded-error.ts';
 import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
-import type { ViewerPackSessionState } from '#shared/plug-ins/viewer-pack-bridge.ts';
 import { useDocumentSurfaceState } from '#ui/editor-area/document-view/document-surface-host.tsx';
 import { EditorUnavailableState } from '#ui/viewers/surface/editor-unavailable-state.tsx';
 import { followPlace } from '#ui/viewers/surface/follow-place.ts';
 import type { EditorDocument, ViewerEnvironment } from '#ui/viewers/viewer-contract.ts';
 import { useViewerServices } from '#ui/viewers/viewer-services.tsx';
+import { LOADING, openPackSession, type PackSession } from './pack-sessions.ts';
 import type { ViewerPackPort } from './viewer-packs.ts';
 import './viewer-pack-surface.css';
 
@@ -31,7 +30,6 @@ export function DesktopViewerPackSurface(props: ViewerPackSurfaceProps): ReactNo
   return <ViewerPackSession key={session.join('\n')} {...props} onRetry={tryAgain} />;
 }
 
-const LOADING: ViewerPackSessionState = { status: 'loading' };
 /** Programs write a file in several steps. */
 const QUIET_MS = 300;
 
@@ -48,7 +46,7 @@ function ViewerPackSession({
   const { revision } = useViewerServices();
   const isCommitted = useDocumentSurfaceState() === 'committed';
   const element = useRef<HTMLDivElement>(null);
-  const [sessionId] = useState(() => crypto.randomUUID());
+  const session = useRef<PackSession>(null);
   const [state, setState] = useState(LOADING);
   const { pluginId } = contribution;
 
@@ -56,32 +54,31 @@ function ViewerPackSession({
     if (!isCommitted) return; // the page would lie over the document that is still shown
     const place = element.current!;
     const shown = new AbortController();
+    const bounds = followPlace(place, shown.signal, (next) =>
+      packs.setBounds({ sessionId: id, bounds: next }),
+    );
+    const opened = openPackSession(packs, { pluginId, rootPath, relativePath }, bounds);
+    const { id, state: told } = opened;
+    session.current = opened;
+    const takeState = () => setState(told.getState());
+    takeState();
     const stops = [
-      packs.onSessionState((told) => {
-        if (told.sessionId === sessionId) setState(told.state);
-      }),
+      told.subscribe(takeState),
       packs.onSessionPressed((pressed) => {
         // The pane around takes it for a press of its own, and becomes the active one.
-        if (pressed.sessionId === sessionId)
-          place.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
+        if (pressed.sessionId === id) place.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
       }),
+      opened.end,
     ];
-    const bounds = followPlace(place, shown.signal, (next) => packs.setBounds({ sessionId, bounds: next }));
-    packs.activate({ sessionId, pluginId, rootPath, relativePath, bounds }).then(
-      () => setState((told) => (told === LOADING ? { status: 'ready' } : told)),
-      (error: unknown) =>
-        setState((told) => (told.status === 'error' ? told : { status: 'error', ...failureOf(error) })),
-    );
     return () => {
       shown.abort();
       for (const stop of stops) stop();
-      packs.destroySession({ sessionId });
     };
-  }, [packs, isCommitted, sessionId, pluginId, rootPath, relativePath]);
+  }, [packs, isCommitted, pluginId, rootPath, relativePath]);
 
   const showChanged = useEffectEvent(() => {
-    const show = state.status === 'error' ? onRetry : () => packs.reloadSession({ sessionId });
-    return setTimeout(show, QUIET_MS);
+    const reload = () => session.current && packs.reloadSession({ sessionId: session.current.id });
+    return setTimeout(state.status === 'error' ? onRetry : reload, QUIET_MS);
   });
   useEffect(() => {
     const timer = showChanged();

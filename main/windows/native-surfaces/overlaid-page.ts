@@ -63,7 +63,8 @@ export function createOverlaidPage(
   function draw(): void {
     if (isEnded) return;
     const { visible, minimized } = window.state();
-    if (place?.seen) view.place(place.area, place.seen);
+    // What nobody sees stays as it is, but begins with the size that it will have.
+    if (place && (place.seen || !isLoaded)) view.place(place.area, place.seen ?? place.area);
     const isShown = isLoaded && !isOccluded && place?.seen != null;
     view.show(isShown);
     page.mute(!isShown || !visible || minimized);

@@ -60,6 +60,7 @@ type TreeProps = Pick<
   | 'onDuplicateNodes'
   | 'onPasteNodes'
   | 'onEnterDocument'
+  | 'onPressNode'
 >;
 
 type PreviewProps = Partial<

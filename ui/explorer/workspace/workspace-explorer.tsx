@@ -65,7 +65,10 @@ export function WorkspaceExplorer({ host, model }: WorkspaceExplorerProps): Reac
       onForgetCut={host.onForgetCut}
       onPasteNodes={canCopy || canMove ? host.onPasteNodes : undefined}
       onSelectNode={(node, intent) => void navigation.activateNode(node, intent)}
-      onPressNode={(node) => isDocumentDataNode(node) && readDocumentAhead(dataPort, node)}
+      onPressNode={(node) => {
+        if (isDocumentDataNode(node)) readDocumentAhead(dataPort, node);
+        host.onPressNode?.(node);
+      }}
       onEnterDocument={host.onEnterDocument}
       onSelectAll={navigation.selectAll}
       onToggleFolder={(node, expanded) =>
