@@ -33,11 +33,14 @@ export function useHtmlEditPresence(
     clearTimeout(timer.current);
     timer.current = 0;
   });
+  // Somebody may begin to type while the pointer is leaving.
+  const isBusyThen = useStableEventCallback(isBusy);
+  const leaveThen = useStableEventCallback(leave);
   const away = useStableEventCallback(() => {
     const leaveUnlessBusy = (): void => {
       timer.current = 0;
-      if (isBusy()) timer.current = window.setTimeout(leaveUnlessBusy, BUSY_MS);
-      else leave();
+      if (isBusyThen()) timer.current = window.setTimeout(leaveUnlessBusy, BUSY_MS);
+      else leaveThen();
     };
     timer.current ||= window.setTimeout(leaveUnlessBusy, LEAVE_MS);
   });
