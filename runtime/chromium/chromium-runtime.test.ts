@@ -202,6 +202,21 @@ test('a view that hangs stops no view of another session', async () => {
   expect(stopped).not.toHaveBeenCalled(); // else it had to wait for that
 });
 
+test('a view that writes to its console without end does not hold up its window', async () => {
+  const { window, run } = await desktop.open();
+  const { runtime } = desktop;
+  const markup = `<!doctype html><script>for (let line = 0; line < 1e5; line += 1) console.log(line)</script>`;
+  const headers = { 'content-type': 'text/html' };
+  onTestFinished(runtime.session('chatty').serve('marrovek-local', () => new Response(markup, { headers })));
+  const view = runtime.openView({ session: 'chatty' });
+  const said = vi.fn<() => void>();
+  view.page.on('console', said);
+  window.addView(view);
+  await view.page.load('marrovek-local://test/view.html');
+  expect(await run('1')).toBe(1);
+  expect(said.mock.calls.length).toBeLessThan(5_000);
+});
+
 test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {
   const { run, click, wheel, page, window } = await desktop.open();
   const { runtime } = desktop;

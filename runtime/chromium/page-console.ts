@@ -1,8 +1,11 @@
 import type { PageEvents } from '../port.ts';
 import type { DevToolsSession, Protocol } from './devtools-connection.ts';
 
-/** The sandbox of such a frame does what it is for; it refuses the runtime's own scripts too, in every document. */
-const REFUSED_SCRIPT = 'Blocked script execution in ';
+/** Each sandbox does what it is for: one refuses the runtime's own scripts too, and a view is of another site. */
+const EXPECTED = [
+  'Blocked script execution in ',
+  'An iframe which has both allow-scripts and allow-same-origin ',
+];
 
 /** What the page writes to its console, the errors that nobody caught, and the browser's own complaints. */
 export function followConsole(session: DevToolsSession, report: (line: PageEvents['console']) => void): void {
@@ -24,7 +27,7 @@ export function followConsole(session: DevToolsSession, report: (line: PageEvent
     });
   });
   session.on('Log.entryAdded', ({ entry: { level, text, lineNumber = -1, url = '' } }) => {
-    if (text.startsWith(REFUSED_SCRIPT)) return;
+    if (EXPECTED.some((start) => text.startsWith(start))) return;
     report({ level, message: text, line: lineNumber + 1, source: url });
   });
   session.send('Log.enable').catch(() => {}); // the page has gone already

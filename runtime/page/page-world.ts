@@ -1,6 +1,7 @@
 import type { PageSetup } from '../page-setup.ts';
 import { toTransportAddress } from '../transport-address.ts';
 import { guardBrowserKeys, guardContextMenu, guardDrops, guardNewWindows } from './parts/browser-guard.ts';
+import { limitConsole } from './parts/limit-console.ts';
 import { teachFrames, teachRequests } from './parts/own-schemes.ts';
 import { withholdWebgl } from './parts/webgl.ts';
 import { awaitBridgeWorld, joinWorlds } from './parts/worlds.ts';
@@ -19,6 +20,7 @@ awaitBridgeWorld((target) => {
 guardBrowserKeys(marrovekSetup);
 guardContextMenu();
 guardDrops();
+if (window !== parent) limitConsole();
 if (!marrovekSetup.webgl) withholdWebgl();
 withholdPeers();
 
