@@ -96,7 +96,7 @@ export function createPackView(
     const openFile = () => openWorkspaceFileRevision(rootPath, relativePath, revision);
     version = {
       document: { id, name, mimeType, sizeBytes: size, revision },
-      resource: createViewerPackResourceBroker(openFile, mimeType),
+      resource: createViewerPackResourceBroker(openFile, mimeType, revision),
     };
     await load(files.entry);
   }

@@ -66,12 +66,14 @@ const read = async (pack: FakePage, range: object) =>
 
 test('a pack reads its document in parts and as a whole, and nobody else can with its handle', async () => {
   const pack = await show('one');
-  expect(await pack.request('viewer-pack:document-get-meta')).toMatchObject({
+  const document = (await pack.request('viewer-pack:document-get-meta')) as { revision: string };
+  expect(document).toMatchObject({
     id: 'a.woff2',
     mimeType: 'font/woff2',
     sizeBytes: 6,
   });
-  const { handle } = await open(pack);
+  const { handle, ...opened } = await open(pack);
+  expect(opened).toEqual({ sizeBytes: 6, supportsRange: true, revision: document.revision });
   expect(await read(pack, { handle, offset: 4, length: 9 })).toBe('ef');
   const address = (await pack.request('viewer-pack:resource-create-range-url', { handle })) as string;
   const whole = await pack.fetch(address);

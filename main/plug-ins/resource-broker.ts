@@ -50,6 +50,7 @@ const STATUSES: Readonly<Record<string, number>> = {
 export function createViewerPackResourceBroker(
   openFile: () => Promise<FileHandle>,
   contentType: string,
+  revision: string,
 ): ViewerPackResourceBroker {
   const limits = VIEWER_PACK_RESOURCE_LIMITS;
   const handles = new Map<string, ResourceHandle>();
@@ -77,7 +78,7 @@ export function createViewerPackResourceBroker(
       throw codedError('too-many-handles', 'Too many open resources for this Viewer Pack instance.');
     const handle = `vpr_${randomBytes(24).toString('base64url')}`;
     handles.set(handle, { expiresAt: now + limits.handleTtlMs, bytesLeft: limits.maxBytesReadPerHandle });
-    return { handle, sizeBytes, supportsRange: true };
+    return { handle, sizeBytes, supportsRange: true, revision };
   }
 
   async function readRange(request: Unchecked<ViewerResourceRangeRequest>): Promise<Uint8Array> {

@@ -12,6 +12,8 @@ export interface ViewerResourceHandleMeta {
   readonly handle: string;
   readonly sizeBytes: number;
   readonly supportsRange: true;
+  /** The version of the document that it reads; no other one can be read with it. */
+  readonly revision: string | null;
 }
 
 export interface ViewerResourceRangeRequest {
