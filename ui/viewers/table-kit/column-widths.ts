@@ -38,27 +38,57 @@ export function estimateEditableTableColumnWidth<Row>(
 }
 
 export function clampEditableTableColumnWidth(width: number): number {
-  const most = EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH;
-  return Math.round(Math.max(EDITABLE_TABLE_COLUMN_MIN_WIDTH, Math.min(width, most)));
+  return Math.round(limitWidth(width));
+}
+
+function limitWidth(width: number): number {
+  return Math.max(
+    EDITABLE_TABLE_COLUMN_MIN_WIDTH,
+    Math.min(width, EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH),
+  );
 }
 
 /** Shares the room out as the columns have it now; whoever meets a limit leaves the rest to the others. */
 export function fitEditableTableColumnWidths(widths: readonly number[], room: number): readonly number[] {
-  const fitted = widths.map(clampEditableTableColumnWidth);
-  let open = new Set(fitted.keys());
-  for (let isSettled = false; !isSettled && open.size > 0;) {
-    const fixed = fitted.reduce((sum, width, column) => sum + (open.has(column) ? 0 : width), 0);
-    const weight = [...open].reduce((sum, column) => sum + widths[column]!, 0);
-    const shares = [...open].map((column) => [column, (widths[column]! / weight) * (room - fixed)] as const);
-    isSettled = true;
-    open = new Set();
-    for (const [column, share] of shares) {
-      fitted[column] = clampEditableTableColumnWidth(Math.floor(share));
-      if (fitted[column] === Math.floor(share)) open.add(column);
-      else isSettled = false;
+  const weights = widths.map(clampEditableTableColumnWidth);
+  if (!(room > 0)) return weights;
+  const total = Math.max(
+    EDITABLE_TABLE_COLUMN_MIN_WIDTH * weights.length,
+    Math.min(Math.floor(room), EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH * weights.length),
+  );
+  const shares = [...weights];
+  const open = new Set(weights.keys());
+  let rest = total;
+  let weight = sum(weights);
+  for (let before = Infinity; open.size < before;) {
+    before = open.size;
+    for (const column of open) {
+      const share = (weights[column]! / weight) * rest;
+      shares[column] = limitWidth(share);
+      if (shares[column] === share) continue;
+      open.delete(column);
+      rest -= shares[column];
+      weight -= weights[column]!;
     }
   }
-  return fitted;
+  return roundShares(shares, total);
+}
+
+/** The pixels that are left go to those who have lost most. */
+function roundShares(shares: readonly number[], total: number): readonly number[] {
+  const rounded = shares.map(Math.floor);
+  let left = total - sum(rounded);
+  for (const column of [...shares.keys()].toSorted((one, other) => (shares[other]! % 1) - (shares[one]! % 1))) {
+    if (left <= 0) break;
+    if (rounded[column]! >= EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH) continue;
+    rounded[column]! += 1;
+    left -= 1;
+  }
+  return rounded;
+}
+
+function sum(widths: readonly number[]): number {
+  return widths.reduce((total, width) => total + width, 0);
 }
 
 /** From the top to the bottom, with the first row and the last one. */
