@@ -58,9 +58,7 @@ export function FileDiffView({
         </h3>
         {folder !== '' && <bdi className="file-diff-folder">{folder}</bdi>}
         <StatusBadge>{t(`source-control.diff.change.${file.status}`)}</StatusBadge>
-        {additions !== null && deletions !== null && additions + deletions > 0 && (
-          <LineCounts {...{ additions, deletions }} />
-        )}
+        {additions !== null && deletions !== null && <LineCounts {...{ additions, deletions }} />}
       </header>
       {contentMode === 'diff' && <DiffBody {...{ file, format, isProse, onOpenFile, readRevisions }} />}
     </section>
