@@ -42,10 +42,7 @@ export function clampEditableTableColumnWidth(width: number): number {
 }
 
 function limitWidth(width: number): number {
-  return Math.max(
-    EDITABLE_TABLE_COLUMN_MIN_WIDTH,
-    Math.min(width, EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH),
-  );
+  return Math.max(EDITABLE_TABLE_COLUMN_MIN_WIDTH, Math.min(width, EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH));
 }
 
 /** Shares the room out as the columns have it now; whoever meets a limit leaves the rest to the others. */
@@ -78,7 +75,9 @@ export function fitEditableTableColumnWidths(widths: readonly number[], room: nu
 function roundShares(shares: readonly number[], total: number): readonly number[] {
   const rounded = shares.map(Math.floor);
   let left = total - sum(rounded);
-  for (const column of [...shares.keys()].toSorted((one, other) => (shares[other]! % 1) - (shares[one]! % 1))) {
+  for (const column of [...shares.keys()].toSorted(
+    (one, other) => (shares[other]! % 1) - (shares[one]! % 1),
+  )) {
     if (left <= 0) break;
     if (rounded[column]! >= EDITABLE_TABLE_COLUMN_RESIZE_MAX_WIDTH) continue;
     rounded[column]! += 1;
