@@ -28,7 +28,7 @@ export function AgentSetupPanel({ setup, installed }: AgentSetupPanelProps): Rea
   const [openId, setOpenId] = useState<LocalAgentInstallationId | null>(null);
   const suggested = listSuggestedAgents(listAgents(state, installed), preferences, now);
   const phase = useSyncExternalStore(installed.subscribe, installed.getPhase);
-  const hasNews = phase !== 'ready' || look?.isPartial === true;
+  const hasNews = phase !== 'ready' || look?.isPartial === true || state.isUnread;
   return (
     <>
       {(suggested.length > 0 || hasNews) && (
