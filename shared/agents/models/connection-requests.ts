@@ -70,8 +70,7 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
     driver,
     name,
     baseUrl,
-    sourceKind:
-      MODEL_SOURCE_KINDS.find((kind) => kind === fields['sourceKind']) ?? usualSourceKind(driver, baseUrl),
+    sourceKind: readSourceKind(fields['sourceKind']) ?? usualSourceKind(driver, baseUrl),
     auth,
     defaultModelId: optionalModelId(fields['defaultModelId']),
     manualModelId: optionalModelId(fields['manualModelId']),
@@ -79,6 +78,12 @@ export function parseSaveRequest(given: unknown): SaveModelConnectionRequest {
     serverToolsDisabled: fields['serverToolsDisabled'] === true,
     ...(apiKey && { apiKey }),
   };
+}
+
+function readSourceKind(value: unknown): ModelConnectionSourceKind | null {
+  const kind = MODEL_SOURCE_KINDS.find((known) => known === value) ?? null;
+  if (kind === null && !isMissing(value) && value !== '') throw connectionError('INVALID_CONFIGURATION');
+  return kind;
 }
 
 /** Unless the user says otherwise. */

@@ -72,6 +72,7 @@ test.each([
   [{ id: ID }, 'INVALID_CONFIGURATION'],
   [{ id: 'mc_1', expectedGeneration: 1 }, 'INVALID_CONNECTION'],
   [{ name: `${'a'.repeat(118)}   ` }, 'INVALID_CONFIGURATION'],
+  [{ sourceKind: 'managed' }, 'INVALID_CONFIGURATION'],
   [{ apiKey: '' }, 'INVALID_KEY'],
   [{ apiKey: 'key-1\r\nHost: other' }, 'INVALID_KEY'],
   [{ manualContextWindow: 4_096.5 }, 'INVALID_CONTEXT'],
