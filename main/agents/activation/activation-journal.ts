@@ -14,7 +14,7 @@ import {
 } from '#shared/agents/activation/activation-snapshot.ts';
 import { isLocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import { describeError } from '#shared/describe-error.ts';
-import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
+import { fieldsOf, listOf, parseFields, type Fields } from '#shared/fields.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 
 /** What becomes of an agent that is being set up, beyond the end of the application. */
@@ -91,7 +91,7 @@ function carryOver(operation: Fields): Fields {
 }
 
 function parseOperation(value: unknown): ActivationOperation | null {
-  const { operationId, setupId, status, errorCode, installed, updatedAt } = fieldsOf(value);
+  const { operationId, setupId, status, steps, errorCode, installed, updatedAt } = fieldsOf(value);
   const knownStatus = ACTIVATION_STATUSES.find((each) => each === status);
   if (typeof operationId !== 'string' || !isLocalAgentInstallationId(setupId) || !knownStatus) return null;
   const knownError = ACTIVATION_ERRORS.find((each) => each === errorCode) ?? null;
@@ -99,9 +99,14 @@ function parseOperation(value: unknown): ActivationOperation | null {
     operationId,
     setupId,
     status: knownStatus,
-    stepsDone: 0,
+    stepsDone: listOf(steps).map(fieldsOf).filter(isDone).length,
     errorCode: knownError,
     installed: installed === true,
     updatedAt: Number.isSafeInteger(updatedAt) ? Number(updatedAt) : 0,
   };
+}
+
+function isDone({ id, status }: Fields): boolean {
+  const isKnown = ACTIVATION_STEPS.some((step) => step === id);
+  return isKnown && (status === 'complete' || status === 'skipped');
 }

@@ -5,7 +5,6 @@ import {
   LOCAL_AGENT_INSTALLATIONS,
   managedAgentFolder,
 } from '#local-api/agents/catalog/agent-installations.ts';
-import type { PublishedFile } from '#local-api/downloads/download-file.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import type { AgentSetupOffer } from '#shared/agents/activation/agent-setup-offer.ts';
 import { localAgentSetupBridge } from '#shared/agents/agent-bridge.ts';
@@ -21,10 +20,10 @@ import type { Windows } from '../../windows/windows.ts';
 import type { InstalledAgents } from '../installed/installed-agents.ts';
 import { ActivationError } from './activation-error.ts';
 import { createActivationJournal } from './activation-journal.ts';
-import { createActivationService, type ActivationRoute } from './activation-service.ts';
+import { createActivationService, type ActivationRoute, type InstallProgress } from './activation-service.ts';
 import { createManagedInstaller } from './managed-installer.ts';
-import { findManagedRecipe } from './managed-recipes.ts';
-import { findPackageRegistry } from './package-registry.ts';
+import { findManagedRecipe, type ManagedRecipe } from './managed-recipes.ts';
+import { installFromRegistry } from './package-registry.ts';
 import { verifyProgram } from './verify-program.ts';
 
 interface AgentActivationSetup {
@@ -58,12 +57,7 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     if (!LOCAL_AGENT_CATALOG[setupId].platforms.includes(nodePlatform)) return null;
     const recipe = recipeOf(setupId);
     return {
-      install:
-        recipe &&
-        (async (progress) => {
-          const artifact = await placeArtifact(recipe.artifact, progress.signal);
-          await installer.install(setupId, { ...recipe, artifact }, progress);
-        }),
+      install: recipe && ((progress) => install(setupId, recipe, progress)),
       async isInstalled() {
         const found = await agents.find(setupId);
         if (found.status === 'found') {
@@ -81,10 +75,17 @@ export function startAgentActivation(setup: AgentActivationSetup): void {
     };
   }
 
-  async function placeArtifact(artifact: PublishedFile, signal: AbortSignal): Promise<PublishedFile> {
-    if (URL.canParse(artifact.url)) return artifact;
-    const registry = await findPackageRegistry(platform.executableDiscovery, signal);
-    return { ...artifact, url: registry + artifact.url };
+  async function install(
+    setupId: LocalAgentInstallationId,
+    recipe: ManagedRecipe,
+    progress: InstallProgress,
+  ): Promise<void> {
+    const { artifact } = recipe;
+    if (URL.canParse(artifact.url)) return installer.install(setupId, recipe, progress);
+    return installFromRegistry(platform.executableDiscovery, progress.signal, (registry) => {
+      const placed = { ...artifact, url: registry + artifact.url };
+      return installer.install(setupId, { ...recipe, artifact: placed }, progress);
+    });
   }
 
   /** One of ours is there, and not the newest that we know. */

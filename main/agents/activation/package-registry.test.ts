@@ -2,7 +2,8 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { findPackageRegistry } from './package-registry.ts';
+import { ActivationError } from './activation-error.ts';
+import { installFromRegistry } from './package-registry.ts';
 
 const PUBLIC = 'https://registry.npmjs.org/';
 
@@ -13,7 +14,7 @@ test.each([
   ['https://me:secret@packages.example/', PUBLIC],
   ['undefined', PUBLIC],
   [null, PUBLIC], // no npm
-])('npm that is set to %s', async (setting, registry) => {
+])('a package that is nowhere was looked for where npm is set to %s', async (setting, registry) => {
   const homedir = makeTestFolder();
   const npm = path.join(homedir, 'npm');
   const script = `[ "$PWD" -ef "$HOME" ] && [ "$*" = 'config get registry' ] && echo '${setting}'`;
@@ -22,5 +23,11 @@ test.each([
   const captureEnvironment = async () =>
     ({ environment, complete: true, source: 'shell-environment' }) as const;
   const { signal } = new AbortController();
-  expect(await findPackageRegistry({ homedir, captureEnvironment }, signal)).toBe(registry);
+  const asked: string[] = [];
+  const installing = installFromRegistry({ homedir, captureEnvironment }, signal, async (place) => {
+    asked.push(place);
+    throw new ActivationError('download');
+  });
+  await expect(installing).rejects.toThrow('download');
+  expect(asked).toEqual(registry === PUBLIC ? [PUBLIC] : [registry, PUBLIC]);
 });
