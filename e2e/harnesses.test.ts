@@ -79,9 +79,13 @@ test('menus, launchers and groups of terminals answer their user', async () => {
   await launcher.getByText('agent-chat:codex').waitFor();
 
   const split = await harnesses.show('terminal-split');
-  const groups = async () => JSON.parse((await split.locator('main > output').textContent())!).groups.length;
   await split.getByRole('button', { name: 'New tab' }).click();
-  await split.getByRole('button', { name: 'Terminal', exact: true }).click();
   await split.getByRole('tab', { name: 'Terminal 2' }).press('Alt+Shift+ArrowRight');
-  await expect.poll(groups).toBe(2);
+  const output = split.locator('.desktop-terminal-split-smoke-output');
+  await expect
+    .poll(async () => JSON.parse((await output.textContent())!))
+    .toMatchObject({
+      activeGroupId: 'smoke-group-5',
+      presentedSessionIds: ['smoke-session-1', 'smoke-session-3'],
+    });
 });

@@ -41,11 +41,13 @@ export function TerminalSplitSmokeHarness(): ReactNode {
     groups,
   };
   return (
-    <HarnessScreen className="terminal-harness">
-      <section style={{ width: 920 }}>
+    <HarnessScreen className="terminal-harness desktop-terminal-split-smoke">
+      <section className="desktop-terminal-split-smoke-panel" style={{ width: 920 }}>
         <AuxiliaryWorkbench store={store} isOpen />
       </section>
-      <output aria-live="polite">{JSON.stringify(shown)}</output>
+      <output className="desktop-terminal-split-smoke-output" aria-live="polite">
+        {JSON.stringify(shown)}
+      </output>
     </HarnessScreen>
   );
 }
@@ -57,7 +59,7 @@ function createTerminalGroupStore(t: MessageFormatter): {
 } {
   const listeners = new Set<() => void>();
   let count = 0;
-  const nextId = (kind: 'session' | 'group') => `smoke-${kind}-${(count += 1)}`;
+  const nextId = (kind: 'session' | 'group' | 'split') => `smoke-${kind}-${(count += 1)}`;
   const place = () => ({ sessionId: nextId('session'), groupId: nextId('group') });
   let state = terminalGroupReducer(EMPTY_TERMINAL_GROUPS, {
     type: 'create',
@@ -118,7 +120,20 @@ function createTerminalGroupStore(t: MessageFormatter): {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    dispatch: (action) => action.type !== 'create' && action.type !== 'replace-item' && dispatch(action),
+    dispatch(action) {
+      switch (action.type) {
+        case 'create':
+        case 'replace-item':
+          return false;
+        // The workbench makes up ids at random; who drives the screen knows these beforehand.
+        case 'split-item':
+          return dispatch({ ...action, newGroupId: nextId('group'), splitId: nextId('split') });
+        case 'move-group':
+          return dispatch({ ...action, splitId: nextId('split') });
+        default:
+          return dispatch(action);
+      }
+    },
     canCreate: () => true,
     create(_, recipeId, { launcherId: sessionId = null } = {}) {
       const launcherId = recipeId ?? 'shell';
@@ -128,7 +143,8 @@ function createTerminalGroupStore(t: MessageFormatter): {
           : dispatch({ type: 'launch', sessionId, launcherId });
       return isBegun ? (sessionId ?? state.sessions.at(-1)!.id) : null;
     },
-    showLauncher: (targetGroupId) => void dispatch({ type: 'create-launcher', ...place(), targetGroupId }),
+    showLauncher: (targetGroupId) =>
+      void dispatch({ type: 'create', launcherId: 'shell', ...place(), targetGroupId }),
     itemContext(itemId) {
       const entry = snapshot.items.get(itemId);
       return entry ? { ...entry, project: FIXTURE_PROJECT, updateSnapshot: ignore, openItem: ignore } : null;
@@ -160,7 +176,7 @@ function Placeholder({ title, sessionId, onStart }: PlaceholderProps): ReactNode
   const start = useEffectEvent(onStart);
   useEffect(() => start(), []); // a terminal does so once
   return (
-    <div className="terminal-harness-session">
+    <div className="terminal-harness-session desktop-terminal-split-smoke-session">
       <strong>{title}</strong>
       <span>{sessionId}</span>
     </div>
