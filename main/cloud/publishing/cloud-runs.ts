@@ -23,6 +23,8 @@ export interface CloudRuns {
     request: CloudFolderRequest,
     operation: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result>;
+  /** Tells requests that the application quits: the record says how to go on. */
+  getQuitting(): AbortSignal;
   /** Completes when nothing runs any more. */
   quit(): Promise<void>;
 }
@@ -76,6 +78,7 @@ export function createCloudRuns(account: Pick<CloudAuthService, 'readSession' | 
         running.delete(result);
       }
     },
+    getQuitting: () => quitting.signal,
     async quit() {
       quitting.abort();
       quitting = new AbortController(); // the application may stay after all

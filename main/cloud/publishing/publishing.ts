@@ -38,7 +38,9 @@ export function startCloudPublishing(setup: CloudPublishingSetup): void {
     runs,
     journal: cloudPublishJournal,
     connectJournal: cloudGitConnectJournal,
-    api: createCloudPublishApi(account.requestSessionApi),
+    api: createCloudPublishApi((apiBase, apiPath, init) =>
+      account.requestSessionApi(apiBase, apiPath, { ...init, signal: runs.getQuitting() }),
+    ),
     vault: createCloudPublishSecretVault(
       path.join(userDataPath, 'cloud-publish-secrets-v1'),
       runtime.secrets,
