@@ -63,8 +63,13 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
 
   /** Known at once, before the page draws again. What it was begun for may have gone meanwhile. */
   const running = useRef<object | null>(null);
+  /** Whoever presses the keys five times wants five copies. */
+  const waiting = useRef<readonly (readonly DataNode[])[]>([]);
   useEffect(() => {
-    return () => void (running.current = null);
+    return () => {
+      running.current = null;
+      waiting.current = [];
+    };
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another workspace has a clipboard of its own
   }, [workspaceKey]);
 
@@ -137,20 +142,25 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     const { mode, nodes } = clipboard;
     if (canPasteInto(clipboard, targetFolderPath)) {
       await run(mode === 'copy' ? 'copy' : 'move', nodes, targetFolderPath);
+      await duplicateWaiting();
     } else change({ notice: { tone: 'error', code: 'invalid-target' } });
   });
 
-  /** Whoever presses the keys five times wants five copies. */
-  const waiting = useRef<{ key: string; nodes: readonly DataNode[] }[]>([]);
   const duplicateNodes = useStableEventCallback(async (selected: readonly DataNode[]) => {
     const nodes = selectTransferableNodes(selected);
     if (!port?.copyNode || nodes.length === 0) return;
-    waiting.current.push({ key: workspaceKey, nodes });
-    if (running.current) return;
-    for (let next = waiting.current.shift(); next; next = waiting.current.shift()) {
-      if (next.key === workspaceKey) await run('duplicate', next.nodes, null);
-    }
+    waiting.current = [...waiting.current, nodes];
+    await duplicateWaiting();
   });
+
+  async function duplicateWaiting(): Promise<void> {
+    while (running.current === null) {
+      const [next, ...others] = waiting.current;
+      if (!next) return;
+      waiting.current = others;
+      await run('duplicate', next, null);
+    }
+  }
 
   const cutPaths = useMemo(
     () => new Set(clipboard?.mode === 'cut' ? clipboard.nodes.map(({ path }) => path) : []),
