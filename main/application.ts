@@ -76,7 +76,7 @@ export async function startApplication(setup: ApplicationSetup): Promise<void> {
     windows,
     onCloned: (projectPath) => git.noteRemoteUse(projectPath),
   });
-  const git = startGit({ runtime, ipc, userDataPath, locale, windows, projects });
+  const git = startGit({ runtime, ipc, userDataPath, locale, platform, windows, projects });
   if (account) startCloudPublishing({ runtime, ipc, userDataPath, windows, projects, git, account });
   const files = startFiles({ runtime, ipc, applicationUrl, platform, locale, windows, projects, git });
   if (offersFeature('gitAutoCommit', runtime.facts)) {

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { setUserEnvironment } from '#local-api/git/git-environment.ts';
-import { readUserCommandEnvironment } from '#local-api/programs/command-environment.ts';
+import type { Platform } from '../platform/platform.ts';
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
@@ -19,6 +19,7 @@ interface GitSetup {
   readonly locale: Pick<DesktopLocaleService, 't'>;
   readonly ipc: TrustedIpcMain;
   readonly userDataPath: string;
+  readonly platform: Pick<Platform, 'executableDiscovery'>;
   readonly windows: Windows;
   readonly projects: Projects;
 }
@@ -31,9 +32,10 @@ export interface Git {
 }
 
 /** Source control of the folders that are open. */
-export function startGit({ runtime, ipc, userDataPath, locale, windows, projects }: GitSetup): Git {
+export function startGit({ runtime, ipc, userDataPath, locale, platform, windows, projects }: GitSetup): Git {
   const { sessions, authorizeWorkspaceRoot } = projects;
-  setUserEnvironment(async () => (await readUserCommandEnvironment()).environment);
+  const { recallEnvironment } = platform.executableDiscovery;
+  setUserEnvironment(async () => (await recallEnvironment()).environment);
   const coordinator = createGitOperationCoordinator();
   const changes = createRepositoryChanges(coordinator);
   const watch = createGitMetadataWatch();

@@ -135,6 +135,7 @@ export function registerWorkspaceGitIpcHandlers(
       const root = await authorizeWorkspaceRoot(event, rootPath);
       const read = (signal: AbortSignal) => changes.readStatus(root, signal);
       const status = await statusReads.run(event.page, requestId, read);
+      if (status.isRepo) prepareGitChanges();
       return status.revision === knownRevision ? null : status;
     },
     cancelGitStatus({ page }, { requestId }) {
@@ -208,7 +209,6 @@ export function registerWorkspaceGitIpcHandlers(
       fetchWorkspaceGit(root, { remoteName, signal }),
     ),
     fetchGitWhenDue: inFolder(async (rootPath) => {
-      prepareGitChanges();
       await news.fetchWhenDue(rootPath);
       return { ok: true } as const;
     }),
