@@ -26,12 +26,15 @@ interface EditedPageProps {
   /** Where the page before was scrolled to. */
   readonly getScroll: () => HtmlPoint;
   readonly onScroll: (place: HtmlPoint) => void;
-  readonly onWriting: (element: WrittenElement | null) => void;
-  readonly onReady: () => void;
+  readonly onWriting: (session: HtmlVisualSession, element: WrittenElement | null) => void;
+  /** It could be shown now, or something is wrong with it. False when it is not wanted any more. */
+  readonly onMade: (session: HtmlVisualSession) => boolean;
+  readonly onSeen: (session: HtmlVisualSession) => void;
   readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
 }
 
 export interface WrittenElement {
+  readonly session: HtmlVisualSession;
   readonly id: string;
   /** Puts what others have made of its text into what is being typed. */
   readonly join: (change: HtmlTextChange) => void;
@@ -66,7 +69,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const [error, setError] = useState<string | null>(null);
   const isUsable = session.valid && canEdit && isReady;
 
-  const silence = useStableEventCallback(() => setError(t('editor.html.bridgeFailed')));
+  const silence = useStableEventCallback(() => {
+    if (props.onMade(session)) setError(t('editor.html.bridgeFailed'));
+  });
   const receive = useStableEventCallback((message: HtmlFrameNews) => onMessage(message));
   const { send, onFrameLoad, understandsStyle } = useFrameBridge(
     frame,
@@ -186,6 +191,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
     else if (message.type === 'pointer') presence.move(message);
     else if (message.type === 'ready') {
+      if (!props.onMade(session)) return;
       // Whoever works with the keyboard on the page before goes on here. What can't be seen takes no focus.
       const isFocused = pane.current?.parentElement?.contains(document.activeElement);
       flushSync(() => setReady(true));
@@ -194,7 +200,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       send({ type: 'restore-scroll', ...props.getScroll() });
       send({ type: 'enabled', value: canEdit });
       sendBase(fileUrl);
-      props.onReady();
+      props.onSeen(session);
     } else if (!canEdit) return;
     else if (message.type === 'clear') dismiss();
     else if (message.type === 'history') moveHistory(message.direction);
@@ -208,17 +214,16 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     await styling.current;
   });
   useEffect(() => {
-    registerPrepare(prepare);
-    return () => registerPrepare(null);
-  }, [registerPrepare, prepare]);
+    if (isReady) registerPrepare(prepare);
+  }, [isReady, registerPrepare, prepare]);
   const typedId = typing?.id ?? null;
   useEffect(() => send({ type: 'typing', id: typedId }), [send, typedId]);
   const writtenId = typedId ?? describedId;
   useEffect(() => {
     const join = (foreign: HtmlTextChange) => input.current?.join(foreign);
-    onWriting(writtenId === null ? null : { id: writtenId, join });
-  }, [onWriting, writtenId]);
-  useEffect(() => () => onWriting(null), [onWriting]);
+    onWriting(session, writtenId === null ? null : { session, id: writtenId, join });
+  }, [onWriting, session, writtenId]);
+  useEffect(() => () => onWriting(session, null), [onWriting, session]);
   useLayoutEffect(() => {
     if (isReady) sendBase(fileUrl);
   }, [isReady, fileUrl, sendBase]);

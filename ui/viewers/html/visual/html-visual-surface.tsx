@@ -31,30 +31,62 @@ interface ShownPage {
   readonly source: PageSource;
 }
 
-/** A page that is edited as it looks. When others write to it, a new one takes its place as soon as that can be seen. */
+/**
+ * A page that is edited as it looks. When others write to it, a new one is made, and takes its place as soon as it can be
+ * seen, unless somebody writes on the page before: that stays until they have finished.
+ */
 export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
-  const { model, path } = props;
+  const { model, path, registerPrepare } = props;
   const { documentProjection } = useViewerServices();
   const owner = useEditorTaskOwner();
   const createController = useEditorTaskController();
   const [turn, rebuild] = useReducer((count: number) => count + 1, 0);
   const [pages, setPages] = useState<readonly ShownPage[]>([]);
   const scroll = useRef<HtmlPoint>({ x: 0, y: 0 });
-  /** What is being written to. The page around it may be out of date until then. */
+  const seen = useRef<HtmlVisualSession | null>(null);
   const written = useRef<WrittenElement | null>(null);
+  const isMaking = useRef(false);
+  /** Others have written since the latest page was made. */
   const isOutdated = useRef(false);
   const pause = useRef(0);
+  /** Of pages that had to make room, or will. */
+  const endings = useRef<(() => void)[]>([]);
 
-  const onForeignChange = useStableEventCallback((findTextChange: (id: string) => HtmlTextChange | null) => {
-    const change = written.current && findTextChange(written.current.id);
-    if (!written.current || !change) return rebuild();
-    isOutdated.current = true;
-    written.current.join(change);
-  });
-  const onWriting = useStableEventCallback((element: WrittenElement | null) => {
-    written.current = element;
+  const onForeignChange = useStableEventCallback(
+    (session: HtmlVisualSession, findTextChange: (id: string) => HtmlTextChange | null) => {
+      isOutdated.current = true;
+      const element = written.current;
+      if (element && element.session !== session) return;
+      const change = element && findTextChange(element.id);
+      if (element && change) return element.join(change);
+      written.current = null;
+      if (!isMaking.current) rebuild();
+    },
+  );
+  const renewSoon = useStableEventCallback(() => {
     clearTimeout(pause.current);
-    if (element === null && isOutdated.current) pause.current = window.setTimeout(rebuild, PAUSE_MS);
+    if (isMaking.current || written.current || !isOutdated.current) return;
+    pause.current = window.setTimeout(rebuild, PAUSE_MS);
+  });
+  const onWriting = useStableEventCallback((session: HtmlVisualSession, element: WrittenElement | null) => {
+    if (element === null && written.current?.session !== session) return;
+    written.current = element;
+    renewSoon();
+  });
+  const onMade = useStableEventCallback((session: HtmlVisualSession) => {
+    isMaking.current = false;
+    if (!written.current) return true;
+    isOutdated.current = true;
+    setPages((all) => all.filter((each) => each.session !== session));
+    return false;
+  });
+  const endLater = useStableEventCallback((end: () => void) => void endings.current.push(end));
+  const endOthers = useStableEventCallback(() => endings.current.splice(0).forEach((end) => end()));
+  const onSeen = useStableEventCallback((session: HtmlVisualSession) => {
+    seen.current = session;
+    setPages((all) => all.filter((each) => each.session === session));
+    endOthers();
+    renewSoon();
   });
   const onUnavailable = useStableEventCallback(props.onUnavailable);
   const getScroll = useStableEventCallback(() => scroll.current);
@@ -66,11 +98,13 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     const { signal } = request;
     let session: HtmlVisualSession | null = null;
     let close: () => unknown = () => {};
-    isOutdated.current = false;
+    isMaking.current = true;
     function build(): string {
-      session = new HtmlVisualSession(model, path, onForeignChange);
-      if (!session.valid) throw new Error('unsupported');
-      return buildHtmlEditingProjection(session.index, getFileUrl(), session.id);
+      isOutdated.current = false;
+      const made = new HtmlVisualSession(model, path, (find) => onForeignChange(made, find));
+      session = made;
+      if (!made.valid) throw new Error('unsupported');
+      return buildHtmlEditingProjection(made.index, getFileUrl(), made.id);
     }
     async function show(): Promise<void> {
       const inputBytes = 2 * model.editorState.doc.length;
@@ -90,7 +124,7 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
       close = () => lease?.close().catch(() => {});
       if (signal.aborted) return void close();
       const page = { session: session!, source: lease ? { src: lease.url } : { srcDoc: task.value } };
-      setPages((shown) => [...shown.slice(-1), page]);
+      setPages((all) => [...all.filter((each) => each.session === seen.current), page]);
     }
     show().catch(() => {
       if (!signal.aborted) onUnavailable();
@@ -98,8 +132,10 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     return () => {
       clearTimeout(pause.current);
       request.abort();
-      session?.dispose();
-      close();
+      endLater(() => {
+        session?.dispose();
+        close();
+      });
     };
   }, [
     model,
@@ -108,10 +144,19 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     turn,
     documentProjection,
     createController,
+    endLater,
     onForeignChange,
     onUnavailable,
     getFileUrl,
   ]);
+
+  useEffect(
+    () => () => {
+      endOthers();
+      registerPrepare(null);
+    },
+    [endOthers, registerPrepare],
+  );
 
   return (
     <div className="html-visual">
@@ -124,7 +169,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
           getScroll={getScroll}
           onScroll={onScroll}
           onWriting={onWriting}
-          onReady={() => setPages((shown) => shown.filter((each) => each.session === session))}
+          onMade={onMade}
+          onSeen={onSeen}
         />
       ))}
     </div>
