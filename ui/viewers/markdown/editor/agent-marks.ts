@@ -6,6 +6,7 @@ import {
   StateField,
   type EditorState,
   type Extension,
+  type Range,
   type Text,
 } from '@codemirror/state';
 import {
@@ -19,6 +20,7 @@ import {
   type Tooltip,
 } from '@codemirror/view';
 import type { AiEditFile, AiEditHunk } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { externalDocumentUpdate } from '../../../documents/editing/text-view-document-model.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';
 import './agent-marks.css';
@@ -60,8 +62,16 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
   if (pending.length === 0) return [];
 
   const marks = StateField.define<RangeSet<AgentMark>>({
-    create: ({ doc }) => markLines(doc, pending),
-    update: (marked, { changes, docChanged }) => (docChanged ? marked.map(changes) : marked),
+    create: ({ doc }) => RangeSet.of(markLines(doc, pending), true),
+    update(marked, transaction) {
+      if (!transaction.docChanged) return marked;
+      const kept = marked.map(transaction.changes);
+      if (!transaction.annotation(externalDocumentUpdate)) return kept;
+      // The news of a change can come before its text does.
+      const placed = listHunks(kept);
+      const late = pending.filter((hunk) => !placed.has(hunk));
+      return kept.update({ add: markLines(transaction.newDoc, late), sort: true });
+    },
     provide: (field) =>
       EditorView.decorations.compute([field, markdownLocalizationFacet], (state) =>
         drawMarks(state, state.field(field)),
@@ -128,12 +138,12 @@ const shownText = StateField.define<ShownText | null>({
 });
 
 /** The user may have written since: a change is marked where its lines stand now, and no longer when they are not there. */
-function markLines(doc: Text, hunks: readonly AiEditHunk[]): RangeSet<AgentMark> {
+function markLines(doc: Text, hunks: readonly AiEditHunk[]): readonly Range<AgentMark>[] {
   const text = `\n${doc.toString()}\n`;
   /** By how many lines the changes have moved down, as far as was seen. */
   let moved = 0;
   let end = 0;
-  const marks = hunks.flatMap((hunk) => {
+  return hunks.flatMap((hunk) => {
     const { kind, newRange, newText } = hunk;
     const expected = doc.line(Math.min(Math.max(1, newRange.startLine + moved), doc.lines));
     if (newRange.lineCount === 0) return [new AgentMark('removed', hunk).range(expected.from)];
@@ -147,7 +157,12 @@ function markLines(doc: Text, hunks: readonly AiEditHunk[]): RangeSet<AgentMark>
       new AgentMark(kind, index === 0 ? hunk : null).range(doc.line(first + index).from),
     );
   });
-  return RangeSet.of(marks, true);
+}
+
+function listHunks(marks: RangeSet<AgentMark>): ReadonlySet<AiEditHunk | null> {
+  const hunks = new Set<AiEditHunk | null>();
+  for (const mark = marks.iter(); mark.value; mark.next()) hunks.add(mark.value.hunk);
+  return hunks;
 }
 
 function drawMarks(state: EditorState, marks: RangeSet<AgentMark>): DecorationSet {

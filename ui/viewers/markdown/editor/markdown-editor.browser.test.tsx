@@ -5,7 +5,10 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { createAiEditFile } from '#shared/files/ai-edits/ai-edit-diff.ts';
 import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
-import { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
+import {
+  externalDocumentUpdate,
+  TextViewDocumentModel,
+} from '../../../documents/editing/text-view-document-model.ts';
 import { EditedTextProvider } from '../../../documents/open-document-context.tsx';
 import type { EditedText } from '../../../documents/open-document.ts';
 import { render } from '../../../fixtures/render.tsx';
@@ -647,6 +650,17 @@ test('marks of an agent stay at their lines, and show what was there before', as
   await type('x');
   expect(document.querySelector('.cm-tooltip')).toBeNull();
   expect(editor.text).toContain('x‸Changed');
+});
+
+test('what an agent has changed is marked also when its text comes after the news of it', async () => {
+  const [before, after] = ['One\n\nTwo', 'One\n\nThree'];
+  const aiEditFile = createAiEditFile({ requestId: '', path: '', before, after, status: 'modified' });
+  const { view } = await open(before, 900, { aiEditFile });
+  view.dispatch({
+    changes: { from: 0, to: before.length, insert: after },
+    annotations: externalDocumentUpdate.of(true),
+  });
+  expect(document.querySelector('.cm-ai-edit-line')?.textContent).toBe('Three');
 });
 
 test('a sample for settings reads like a document, and can only be read', async () => {
