@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 
@@ -45,7 +45,7 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await input.press('End');
   await window.keyboard.type(' Come & see.');
   const typed = PAGE.replace('by hand.', 'by hand. Come &amp; see.');
-  await vi.waitUntil(() => read() === typed);
+  await expect.poll(read).toBe(typed);
 
   const written = typed.replace('One', 'Another').replace('We build', 'They build');
   writeFileSync(file, written);
@@ -53,25 +53,25 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await expect.poll(() => input.inputValue()).toBe('They build boats — by hand. Come & see. So');
   await window.keyboard.type('on.');
   const joined = written.replace('see.', 'see. Soon.');
-  await vi.waitUntil(() => read() === joined);
+  await expect.poll(read).toBe(joined);
 
   // The page still shows what the program has changed, until nobody types.
   await page.getByText('One line').click({ position: { x: 20, y: 8 } });
   await expect.poll(() => input.inputValue()).toBe('Another line');
   await input.press('End');
   await window.keyboard.type('!');
-  await vi.waitUntil(() => read() === joined.replace('line', 'line!'));
+  await expect.poll(read).toBe(joined.replace('line', 'line!'));
   await input.press('Escape');
   await page.getByText('Another line!').waitFor();
   await window.keyboard.press('Control+z');
   await page.getByText('Another line', { exact: true }).waitFor();
-  await vi.waitUntil(() => read() === joined);
+  await expect.poll(read).toBe(joined);
 
   await page.getByRole('heading').click();
   await window.getByRole('button', { name: 'Text color' }).click();
   await window.getByRole('button', { name: 'Color #ef4444' }).click();
   const coloured = joined.replace(`id='top'>`, `id='top' style="color: #ef4444">`);
-  await vi.waitUntil(() => read() === coloured);
+  await expect.poll(read).toBe(coloured);
   await window.keyboard.press('Control+z');
-  await vi.waitUntil(() => read() === joined);
+  await expect.poll(read).toBe(joined);
 });
