@@ -38,3 +38,15 @@ test('a failure of our own is known by its code, also behind an explanation, and
     expect(explainFailure(each, t)).toBe('common.failure.exists ');
   }
 });
+
+test('a failure of one file among several names it once', () => {
+  const say = ((id: string, values?: object) =>
+    [id, ...Object.values(values ?? {})].join(' ')) as MessageFormatter;
+  const explain = (message: string) => explainFailure({ message, subject: 'a.md' }, say);
+  expect(explain("EEXIST: file already exists, open '/b/a.md'")).toMatch(
+    /about .a\.md. .common\.failure\.exists/,
+  );
+  expect(explain("ENOENT: no such file or directory, open '/b/a.md'")).toMatch(
+    /^common\.failure\.missing .a\.md.$/,
+  );
+});

@@ -101,7 +101,7 @@ const SYSTEM_FAILURES = [
 export function explainFailure(error: unknown, t: MessageFormatter): string {
   const { subject }: Partial<FileFailure> = Object(error);
   const detail = explainReason(error, t);
-  return subject === undefined
+  return subject === undefined || detail.includes(subject)
     ? detail
     : t('common.failure.about', { name: bidiIsolate(subject), detail: bidiIsolate(detail) });
 }

@@ -41,23 +41,23 @@ export async function deleteEntries(
   nodes: readonly DataNode[],
   deleted: (path: string) => void,
 ): Promise<void> {
-  const failures: Error[] = [];
+  const failures: { readonly error: unknown; readonly name: string }[] = [];
   const chosen = withoutNestedNodes(nodes);
-  for (const { path } of chosen) {
+  for (const { path, name } of chosen) {
     try {
       await port.deleteNode!(path);
       deleted(path);
     } catch (error) {
-      failures.push(error as Error);
+      failures.push({ error, name });
     }
   }
   const [first] = failures;
   if (first === undefined) return;
   const deletedCount = chosen.length - failures.length;
-  if (deletedCount === 0) throw first;
+  if (deletedCount === 0) throw first.error;
   throw new EntryNameError('delete-partial', {
     deletedCount,
     failedCount: failures.length,
-    detail: failureOf(first),
+    detail: { ...failureOf(first.error), subject: first.name },
   });
 }

@@ -1,7 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
-import type { Failure } from '#shared/coded-error.ts';
+import type { FileFailure } from '#shared/coded-error.ts';
 import { createUnconfiguredAppPreviewManifestContent } from '#shared/previews/app-preview-manifest.ts';
 import {
   CONTEXT_MAP_FILE_EXTENSION,
@@ -39,7 +39,7 @@ export class EntryNameError extends Error {
   readonly deletedCount: number;
   readonly failedCount: number;
   /** What storage said, for "delete-partial". */
-  readonly detail: Failure | null;
+  readonly detail: FileFailure | null;
 
   constructor(
     code: EntryNameErrorCode,

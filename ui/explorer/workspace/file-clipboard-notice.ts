@@ -1,7 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
-import type { Failure } from '#shared/coded-error.ts';
+import type { FileFailure } from '#shared/coded-error.ts';
 
 type TransferMode = 'copy' | 'move' | 'duplicate';
 
@@ -34,9 +34,9 @@ export type FileClipboardNotice =
       readonly mode: TransferMode;
       readonly completedCount: number;
       readonly failedCount: number;
-      readonly detail: Failure;
+      readonly detail: FileFailure;
     }
-  | { readonly tone: 'error'; readonly code: 'failed'; readonly detail: Failure };
+  | { readonly tone: 'error'; readonly code: 'failed'; readonly detail: FileFailure };
 
 const IN_PROGRESS = {
   copy: 'workspace.clipboard.copying',

@@ -198,9 +198,10 @@ function describeOutcome(
   mode: 'copy' | 'move' | 'duplicate',
   target: string,
 ): FileClipboardNotice {
-  const [detail] = failures;
+  const [first] = failures;
   const completedCount = completedSourcePaths.length;
-  if (!detail) return { tone: 'info', code: 'completed', mode, count: completedCount, target };
+  if (!first) return { tone: 'info', code: 'completed', mode, count: completedCount, target };
+  const detail = completedCount + failures.length > 1 ? { ...first, subject: first.name } : first;
   if (completedCount === 0) return { tone: 'error', code: 'failed', detail };
   return { tone: 'error', code: 'partial', mode, completedCount, failedCount: failures.length, detail };
 }
