@@ -21,8 +21,8 @@ interface ReviewState {
   baseline: BaselineTexts | null;
   /** Of the folder that the baseline was taken from. */
   fsIdentity: string | null;
-  /** Files and folders that have changed since the last comparison; the empty path stands for the whole root. */
-  pendingPaths: Set<string>;
+  /** When files and folders have changed since the last comparison; the empty path stands for the whole root. */
+  pendingPaths: Map<string, number>;
   nextRequestIndex: number;
   latestRequest: AiEditRequest | null;
   /** What files held that have gone. Some programs take one away and bring it back. */
@@ -64,19 +64,29 @@ export function getLatestWorkspaceEditReviewRequest(rootPath: string): AiEditReq
 export function noteWorkspaceEditReviewPath(rootPath: string, changedPath: string | null): void {
   if (changedPath !== null && !isReviewed(changedPath)) return;
   const state = getReviewState(rootPath);
-  if (changedPath === null || state.pendingPaths.size === MAX_PENDING_PATHS)
-    state.pendingPaths = new Set(['']);
-  else if (!state.pendingPaths.has('')) state.pendingPaths.add(changedPath);
+  const { pendingPaths } = state;
+  const isAnywhere = changedPath === null || pendingPaths.size === MAX_PENDING_PATHS || pendingPaths.has('');
+  if (isAnywhere) pendingPaths.clear();
+  pendingPaths.set(isAnywhere ? '' : changedPath, performance.now());
 }
 
-/** What others have changed since the last call; null when there is nothing to look at. */
-export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEditRequest | null> {
+/**
+ * What others have changed since the last call; null when there is nothing to look at. What was changed after `until`, a
+ * time of `performance.now()`, is left to the next call.
+ */
+export function flushWorkspaceEditReviewChanges(
+  rootPath: string,
+  until = Infinity,
+): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
   return steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
-    const changedPaths = state.pendingPaths;
+    const changedPaths = new Set<string>();
+    for (const [changedPath, changedAt] of state.pendingPaths) {
+      if (changedAt <= until) changedPaths.add(changedPath);
+    }
     if (changedPaths.size === 0) return null;
-    state.pendingPaths = new Set();
+    for (const changedPath of changedPaths) state.pendingPaths.delete(changedPath);
 
     const request = await createRequest(state, await compareFiles(state, baseline, changedPaths));
     const { latestRequest, settledPaths } = state;
@@ -89,7 +99,7 @@ export function flushWorkspaceEditReviewChanges(rootPath: string): Promise<AiEdi
   });
 }
 
-/** From now on, what others change belongs to this turn of an agent. All that was changed before must have been compared. */
+/** From now on, what others change belongs to this turn of an agent. What was changed before must have been compared. */
 export function beginTurnReview(rootPath: string, turnId: string): void {
   const state = getReviewState(rootPath);
   if (!state.turnRequests.has(turnId)) state.turns.begin(turnId);
@@ -172,7 +182,7 @@ function getReviewState(folderPath: string): ReviewState {
     rootPath,
     baseline: null,
     fsIdentity: null,
-    pendingPaths: new Set(),
+    pendingPaths: new Map(),
     nextRequestIndex: 1,
     latestRequest: null,
     goneTexts: new Map(),

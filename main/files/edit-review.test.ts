@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
@@ -8,7 +9,7 @@ import type { WindowCompanion } from '../windows/application-windows.ts';
 import { startEditReview } from './edit-review.ts';
 import { createWorkspaceWatchService } from './watch/workspace-watch-service.ts';
 
-test('a folder is followed from the first page that asks for edits to the last one that leaves', async () => {
+async function startReview() {
   const rootPath = makeTestFolder();
   const plan = path.join(rootPath, 'plan.md');
   await writeFile(plan, 'old');
@@ -24,6 +25,11 @@ test('a folder is followed from the first page that asks for edits to the last o
     watches,
     authorizeWorkspaceRoot: async () => rootPath,
   });
+  return { rootPath, plan, fake, watches, window, project, follow };
+}
+
+test('a folder is followed from the first page that asks for edits to the last one that leaves', async () => {
+  const { rootPath, plan, fake, watches, window, project, follow } = await startReview();
   const [page, other] = [await fake.openPage(), await fake.openPage()];
   expect(watches.getWatcherCount()).toBe(0);
 
@@ -39,4 +45,19 @@ test('a folder is followed from the first page that asks for edits to the last o
   expect(await other.request('ai-edit-review:get-latest', ask)).toMatchObject(review.request);
   project.closed?.(other.page.id, rootPath);
   expect(watches.getWatcherCount()).toBe(0);
+});
+
+test('what an agent changes before the page tells of its turn stands below the answer, what was there earlier does not', async () => {
+  const { rootPath, plan, fake, follow } = await startReview();
+  const page = await fake.openPage();
+  await follow(page.page, rootPath);
+  await writeFile(path.join(rootPath, 'earlier.md'), 'by a script');
+  await delay(500);
+  await writeFile(plan, 'by the agent');
+  await delay(100);
+  const turn = { rootPath, turnId: 'turn' };
+  await page.request('ai-edit-review:turn', { ...turn, isOver: false });
+  expect(await page.request('ai-edit-review:turn', { ...turn, isOver: true })).toMatchObject({
+    files: [{ path: 'plan.md' }],
+  });
 });

@@ -43,7 +43,7 @@ export interface EditReview {
 
 /** An agent may work for hours without a break. */
 const LONGEST_REVIEW_WAIT_MS = 10_000;
-/** For as long, news of the last changes is on its way. */
+/** For as long, news of the last changes is on its way, or that a turn has begun. */
 const NEWS_MS = 300;
 /** A page that loads again asks by then. */
 const RELOAD_MS = 30_000;
@@ -77,9 +77,9 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
     };
   }
 
-  async function sendReview(rootPath: string): Promise<void> {
+  async function sendReview(rootPath: string, until?: number): Promise<void> {
     try {
-      const request = await flushWorkspaceEditReviewChanges(rootPath);
+      const request = await flushWorkspaceEditReviewChanges(rootPath, until);
       if (request === null) return;
       await nextTurn(); // a large one took its time, and takes as much again to be sent
       for (const page of reviews.get(rootPath)?.pages.values() ?? []) {
@@ -120,10 +120,11 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
     },
     async reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
       const turnId = String(given);
+      const begunAt = performance.now() - NEWS_MS;
       const rootPath = await authorizeWorkspaceRoot(event, requested);
       await follow(event.page, rootPath);
       if (!isOver) {
-        await sendReview(rootPath); // what was changed before belongs to no turn
+        await sendReview(rootPath, begunAt); // what was changed before belongs to no turn
         beginTurnReview(rootPath, turnId);
         return null;
       }
