@@ -192,7 +192,7 @@ export interface PageEvents {
   'bridge-failed': { message: string; stack: string };
   /**
    * The page's process has ended. Unless it was killed, a window loads its page again; a view stays as it is. One that
-   * did not leave the keyboard to the page below ends with the reason 'took the keyboard'.
+   * did not leave the page below its keyboard or its time ends with the reason 'disturbed the window'.
    */
   crashed: { reason: string };
   unresponsive: void;

@@ -156,13 +156,13 @@ test.each([
 
 test('the window hears why a view has ended, unless it has ended the view itself', async () => {
   (await show('crashed')).crash();
-  (await show('greedy')).crash('took the keyboard');
+  (await show('greedy')).crash('disturbed the window');
   (await show('hangs')).hang();
   await show('removed');
   views.destroyForPlugin(FONTS.pluginId);
   expect(told()).toMatchObject([
     { sessionId: 'crashed', state: { status: 'error', code: 'PAGE_CRASHED' } },
-    { sessionId: 'greedy', state: { status: 'error', code: 'PAGE_TAKES_KEYBOARD' } },
+    { sessionId: 'greedy', state: { status: 'error', code: 'PAGE_DISTURBS' } },
     { sessionId: 'hangs', state: { status: 'error', code: 'PAGE_HANGS' } },
     { sessionId: 'removed', state: { status: 'error', code: 'VIEWER_PACK_REPLACED' } },
   ]);

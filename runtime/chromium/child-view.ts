@@ -14,9 +14,14 @@ export interface OwnView {
   remove(): void;
 }
 
+/** What the messages of a frame may cost within two seconds. Nobody answers them, so an honest one soon sends few. */
+const MOST_MESSAGES = 200;
+const MOST_READING_MS = 200;
+
 /**
  * Runs in the world of the owner page's runtime scripts and gives the frame. It lies over everything, where the
- * page's own scripts and styles do not see it, and what it stores ends with it.
+ * page's own scripts and styles do not see it, and what it stores ends with it. One that floods the page with messages
+ * goes at once: those that wait already would keep the page from taking keys for a minute.
  */
 const ADD_FRAME = `(() => {
   const frame = document.createElement('iframe');
@@ -27,6 +32,22 @@ const ADD_FRAME = `(() => {
   cover.style = 'position: fixed; z-index: 2147483647';
   cover.attachShadow({ mode: 'closed' }).append(frame);
   document.documentElement.append(cover);
+  let since = 0;
+  let heard = 0;
+  let spent = 0;
+  addEventListener('message', function hear(event) {
+    if (!frame.isConnected) return removeEventListener('message', hear, true);
+    let from = event.source;
+    while (from && from !== frame.contentWindow && from !== from.parent) from = from.parent;
+    if (from !== frame.contentWindow) return;
+    event.stopImmediatePropagation();
+    const now = performance.now();
+    if (now - since > 2_000) [since, heard, spent] = [now, 0, 0];
+    heard += 1;
+    void event.data; // it is unpacked only now, which takes its time when it is large
+    spent += performance.now() - now;
+    if (heard > ${MOST_MESSAGES} || spent > ${MOST_READING_MS}) cover.remove();
+  }, true);
   return frame;
 })()`;
 
@@ -74,7 +95,7 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
       below.page.on('destroyed', page.end),
       session.on('Page.frameDetached', ({ frameId: detached, reason }) => {
         if (detached !== frameId || reason !== 'remove') return;
-        page.leave('took the keyboard'); // the page's own scripts do not reach it
+        page.leave('disturbed the window'); // the page's own scripts do not reach it
         page.end();
       }),
       page.page.on('destroyed', () => {

@@ -202,6 +202,24 @@ test('a view that hangs stops no view of another session', async () => {
   expect(stopped).not.toHaveBeenCalled(); // else it had to wait for that
 });
 
+test('a view that sends its window messages without end goes before the window stands still', async () => {
+  const { window, run } = await desktop.open();
+  const { runtime } = desktop;
+  const markup = `<!doctype html><script>
+    const large = new Array(1e4).fill('x'.repeat(100));
+    setInterval(() => { for (let count = 0; count < 200; count += 1) parent.postMessage(large, '*') });
+  </script>`;
+  const headers = { 'content-type': 'text/html' };
+  onTestFinished(runtime.session('flood').serve('marrovek-local', () => new Response(markup, { headers })));
+  const view = runtime.openView({ session: 'flood' });
+  const ended = vi.fn<(event: { reason: string }) => void>();
+  view.page.on('crashed', ended);
+  window.addView(view);
+  await view.page.load('marrovek-local://test/view.html').catch(() => {}); // it may have gone already
+  await expect.poll(() => ended).toHaveBeenCalledWith({ reason: 'disturbed the window' });
+  expect(await run('1 + 1')).toBe(2);
+});
+
 test('a view that writes to its console without end does not hold up its window', async () => {
   const { window, run } = await desktop.open();
   const { runtime } = desktop;

@@ -38,9 +38,9 @@ export interface OverlaidPage {
 
 const LOAD_MS = 15_000;
 const CRASHED: Failure = { code: 'PAGE_CRASHED', message: 'The page has crashed.' };
-const GREEDY: Failure = {
-  code: 'PAGE_TAKES_KEYBOARD',
-  message: 'The page has taken the keyboard again and again.',
+const DISTURBS: Failure = {
+  code: 'PAGE_DISTURBS',
+  message: 'The page has disturbed the rest of the window again and again.',
 };
 const HANGS: Failure = { code: 'PAGE_HANGS', message: 'The page doesn’t answer.' };
 
@@ -82,7 +82,7 @@ export function createOverlaidPage(
 
   window.addView(view);
   const offs = [
-    page.on('crashed', ({ reason }) => end(reason === 'took the keyboard' ? GREEDY : CRASHED)),
+    page.on('crashed', ({ reason }) => end(reason === 'disturbed the window' ? DISTURBS : CRASHED)),
     page.on('unresponsive', () => end(HANGS)),
     page.on('destroyed', () => end(null)),
     ...(['hidden', 'shown', 'minimized', 'restored'] as const).map((change) => window.on(change, draw)),

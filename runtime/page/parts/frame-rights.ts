@@ -53,7 +53,12 @@ export function endRightsOfFrames(report: () => void): void {
     });
   }
 
-  addEventListener('message', (event) => event.data === HANDOVER && event.stopImmediatePropagation(), true);
+  addEventListener(
+    'message',
+    // What others send can be large, and takes its time only when it is read.
+    (event) => event.source === window && event.data === HANDOVER && event.stopImmediatePropagation(),
+    true,
+  );
   addEventListener('focus', ({ target }) => target === window && comeBack(), true);
   addEventListener(
     'blur',
