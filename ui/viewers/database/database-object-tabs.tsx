@@ -2,6 +2,7 @@ import { Table2 } from 'lucide-react';
 import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DatabaseObject } from '#shared/previews/databases/database-records.ts';
+import { getNextTab } from '../../kit/controls/next-tab.ts';
 import { databaseObjectUnavailableMessage } from './database-messages.ts';
 
 interface DatabaseObjectTabsProps {
@@ -26,6 +27,14 @@ export function DatabaseObjectTabs({
   useEffect(() => {
     list.current!.children[selected]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [selected]);
+
+  /** The focus alone reads nothing. */
+  function moveFocus(event: KeyboardEvent, index: number): void {
+    const next = getNextTab(event.key, index, objects.length);
+    if (next === null) return;
+    event.preventDefault();
+    (list.current!.children[next] as HTMLElement).focus();
+  }
   return (
     <div
       ref={list}
@@ -51,7 +60,7 @@ export function DatabaseObjectTabs({
             title={label}
             data-unreadable={!readable || undefined}
             tabIndex={index === Math.max(0, selected) ? 0 : -1}
-            onKeyDown={moveObjectTabFocus}
+            onKeyDown={(event) => moveFocus(event, index)}
             onClick={() => {
               if (!isDisabled) onSelect(name);
             }}
@@ -63,16 +72,4 @@ export function DatabaseObjectTabs({
       })}
     </div>
   );
-}
-
-/** The focus alone reads nothing. */
-function moveObjectTabFocus(event: KeyboardEvent<HTMLElement>): void {
-  const tabs = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>('[role="tab"]')];
-  const current = tabs.indexOf(event.currentTarget);
-  const next = { ArrowRight: (current + 1) % tabs.length, ArrowLeft: current - 1, Home: 0, End: -1 }[
-    event.key
-  ];
-  if (next === undefined) return;
-  event.preventDefault();
-  tabs.at(next)!.focus();
 }

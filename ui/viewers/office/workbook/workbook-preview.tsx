@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { EmptyState } from '../../../kit/controls/empty-state.tsx';
+import { getNextTab } from '../../../kit/controls/next-tab.ts';
 import { createSpreadsheetPresentationCssStyle } from './cell-css.ts';
 import { SheetGrid } from './sheet-grid.tsx';
 import type { SpreadsheetPreviewResult } from './workbook-model.ts';
@@ -53,14 +54,8 @@ function SheetTabs({ names, active, onSelect }: SheetTabsProps): ReactNode {
   }, [active]);
 
   function move(event: KeyboardEvent): void {
-    const last = names.length - 1;
-    const next = {
-      ArrowRight: active === last ? 0 : active + 1,
-      ArrowLeft: active === 0 ? last : active - 1,
-      Home: 0,
-      End: last,
-    }[event.key];
-    if (next === undefined) return;
+    const next = getNextTab(event.key, active, names.length);
+    if (next === null) return;
     event.preventDefault();
     onSelect(next);
     (list.current!.children[next] as HTMLElement).focus();

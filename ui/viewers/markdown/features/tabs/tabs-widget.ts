@@ -1,3 +1,4 @@
+import { getNextTab } from '../../../../kit/controls/next-tab.ts';
 import { commitEditorLayout } from '../../../layout/editor-layout.ts';
 import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
@@ -131,19 +132,4 @@ function readContent(content: string): string {
     .map((line) => /^[ \t]*/.exec(line)![0].length);
   const shared = Math.min(...indentations);
   return Number.isFinite(shared) ? lines.map((line) => line.slice(shared)).join('\n') : '';
-}
-
-function getNextTab(key: string, index: number, count: number): number | null {
-  switch (key) {
-    case 'ArrowRight':
-      return (index + 1) % count;
-    case 'ArrowLeft':
-      return (index - 1 + count) % count;
-    case 'Home':
-      return 0;
-    case 'End':
-      return count - 1;
-    default:
-      return null;
-  }
 }
