@@ -1,6 +1,7 @@
 import { chromium } from 'playwright';
 import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { buildPage } from './parts/built-page.ts';
+import { addWaitUntilDrawn } from './parts/drawn-frame.ts';
 import { median, type Figure } from './parts/figure.ts';
 
 const ROUNDS = 7;
@@ -19,18 +20,11 @@ export async function measure(): Promise<Figure> {
     );
     await page.goto('http://localhost/'); // a page without an address has no storage
     await page.getByText('Last change').first().waitFor();
+    await addWaitUntilDrawn(page);
     const [whole, frame] = await page.evaluate(async () => {
-      const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
       const measureUntil = async (isShown: () => boolean) => {
         const start = performance.now();
-        do await nextFrame();
-        while (!isShown());
-        const { port1, port2 } = new MessageChannel(); // a message is delivered after the frame
-        await new Promise((resolve) => {
-          port1.addEventListener('message', resolve);
-          port1.start();
-          port2.postMessage(null);
-        });
+        await waitUntilDrawn(isShown);
         return performance.now() - start;
       };
       const nothing = await measureUntil(() => true);

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { launchApplication } from '../e2e/launch.ts';
+import { addWaitUntilDrawn } from './parts/drawn-frame.ts';
 import { median, type Figure } from './parts/figure.ts';
 import { waitForPage } from './parts/wait-for-page.ts';
 
@@ -35,6 +36,7 @@ export async function measure(): Promise<readonly Figure[]> {
   try {
     const page = await waitForPage(await application.connect(), 'http://marrovek.localhost/');
     await page.getByRole('treeitem').first().waitFor();
+    await addWaitUntilDrawn(page);
     const pages = page.locator('.desktop-settings-sidebar .mv-sidebar-row');
     for (let round = 0; round < ROUNDS; round += 1) {
       const [id, locale] = round % 2 === 0 ? ['default.warm', 'de'] : ['default.neutral', 'en'];
@@ -75,14 +77,7 @@ function time(page: Page, step: Step): Promise<number> {
       target.value = value;
       target.dispatchEvent(new Event('change', { bubbles: true }));
     } else target.click();
-    do await new Promise(requestAnimationFrame);
-    while (!document.querySelector(shows));
-    const { port1, port2 } = new MessageChannel(); // a message is delivered after the frame
-    await new Promise((resolve) => {
-      port1.addEventListener('message', resolve);
-      port1.start();
-      port2.postMessage(null);
-    });
+    await waitUntilDrawn(() => document.querySelector(shows) !== null);
     return performance.now() - start;
   }, step);
 }
