@@ -1,3 +1,4 @@
+import { moveItem } from '../../core/move-item.ts';
 import { closeQuote, CsvModelRow, type DelimitedText } from './delimited-text.ts';
 
 /** The text of a table, and names for its columns that move along with them. */
@@ -218,10 +219,6 @@ function moveCell(written: readonly string[], from: number, to: number): readonl
   const moved = [...moveItem([...written, ...missing], from, to)];
   while (moved.length > written.length && moved.at(-1) === '') moved.pop();
   return moved;
-}
-
-function moveItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
-  return items.toSpliced(from, 1).toSpliced(to, 0, items[from]!);
 }
 
 function clampInteger(value: number, minimum: number, maximum: number): number {

@@ -1,3 +1,4 @@
+import { moveItem } from '../../../../core/move-item.ts';
 import type { MarkdownTable, MarkdownTableAlignment } from '../../contract/feature-data.ts';
 import {
   readTableCells,
@@ -140,10 +141,6 @@ export function fillMarkdownTable(
       : lines[row]!,
   );
   return [first!, delimiter.source, ...body];
-}
-
-function moveItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
-  return items.toSpliced(from, 1).toSpliced(to, 0, items[from]!);
 }
 
 function writeEmptyRow(table: MarkdownTable): string {
