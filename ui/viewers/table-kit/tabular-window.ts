@@ -1,3 +1,4 @@
+import { clamp } from '../../core/clamp.ts';
 import { findPlace } from '../../core/find-place.ts';
 
 /*
@@ -130,8 +131,4 @@ export function createTabularOffsets(sizes: readonly number[]): readonly number[
   const offsets = [0];
   for (const size of sizes) offsets.push(offsets.at(-1)! + size);
   return offsets;
-}
-
-function clamp(value: number, minimum: number, maximum: number): number {
-  return Math.max(minimum, Math.min(value, maximum));
 }

@@ -1,3 +1,5 @@
+import { clamp } from '../../../core/clamp.ts';
+
 /* How a presentation moves from slide to slide, and how a slide fits into its place. Slides are numbered from 0. */
 
 /** So much travel of the wheel leads to another slide. */
@@ -116,8 +118,4 @@ export async function settlePresentationFonts(
     signal.addEventListener('abort', end);
     void ready.then(end, end);
   });
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }

@@ -1,4 +1,4 @@
-import { clamp } from './read-look.ts';
+import { clamp } from '../../../core/clamp.ts';
 import { DEFAULT_VIEW } from './source-workbook.ts';
 import type { SpreadsheetView } from './workbook-model.ts';
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../../core/clamp.ts';
 import type { OfficePackage } from '../packages/office-package.ts';
 import { parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
 import { addListed } from './source-workbook.ts';
@@ -278,8 +279,4 @@ export function readCount(text: string | undefined): number {
 
 export function readFlag(text: string | undefined, otherwise: boolean): boolean {
   return text === undefined ? otherwise : text !== '0' && text !== 'false';
-}
-
-export function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, most));
 }

@@ -1,4 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
+import { clamp } from '../../../core/clamp.ts';
 import type { OfficePackage } from '../packages/office-package.ts';
 import {
   decodeCellRange,
@@ -8,7 +9,7 @@ import {
   type CellRange,
 } from './cell-reference.ts';
 import { createXmlReader, parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
-import { clamp, readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
+import { readCellFormats, readCount, readFlag, readNumber, type CellFormats } from './read-look.ts';
 import { OOXML_ROWS, skipRows } from './skip-rows.ts';
 import {
   addListed,

@@ -1,9 +1,10 @@
+import { clamp } from '../../../core/clamp.ts';
 import { assertNoPassword, type OfficePackage } from '../packages/office-package.ts';
 import { MAX_EXCEL_COLUMNS, MAX_EXCEL_ROWS, type CellRange } from './cell-reference.ts';
 import { readOpenDocumentStyles, type OpenDocumentStyles } from './open-document-look.ts';
 import { parseXml, type XmlAttributes } from '../packages/parse-xml.ts';
 import { OPEN_DOCUMENT_ROWS, skipRows } from './skip-rows.ts';
-import { clamp, readCount, readNumber } from './read-look.ts';
+import { readCount, readNumber } from './read-look.ts';
 import {
   addListed,
   createRangeFinder,

@@ -1,9 +1,9 @@
 import { codeOf } from '#shared/coded-error.ts';
+import { clamp } from '../../../core/clamp.ts';
 import { findPlace } from '../../../core/find-place.ts';
 import { openOfficePackage, openOfficePackageToRead } from '../packages/office-package.ts';
 import { createCellFormatter, type CellFormatter } from './format-cell.ts';
 import { readBinaryWorkbook } from './read-binary.ts';
-import { clamp } from './read-look.ts';
 import { readOpenDocumentWorkbook } from './read-open-document.ts';
 import { readOoxmlWorkbook } from './read-ooxml.ts';
 import type { SourceCell, SourceSheet, SourceWorkbook } from './source-workbook.ts';
