@@ -1,7 +1,4 @@
-export type Fields = { readonly [name: string]: unknown };
-
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+import type { Fields } from '#shared/fields.ts';
 
 /**
  * What is written of a record: the fields that this version knows, and after them those of a newer one. So that they are

@@ -1,4 +1,5 @@
-import { isFields, writeFields, type Fields } from '../../documents/editing/unknown-fields.ts';
+import { isFields, type Fields } from '#shared/fields.ts';
+import { writeFields } from '../../documents/editing/unknown-fields.ts';
 
 /*
  * A flow is a list of steps, each a prompt for one agent. What a newer version has added to the file stays in the records,

@@ -1,4 +1,5 @@
-import { isFields, writeFields } from '../../../documents/editing/unknown-fields.ts';
+import { isFields } from '#shared/fields.ts';
+import { writeFields } from '../../../documents/editing/unknown-fields.ts';
 import { readMapPath } from './map-paths.ts';
 
 /** How far somebody has dragged a node, in pixels at zoom 1. */
