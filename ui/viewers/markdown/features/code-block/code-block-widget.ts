@@ -1,6 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 import { resolveCodeLanguageKey } from '../../../text/code-language-support.ts';
+import { appendElement } from '../../blocks/append-element.ts';
 import { connectBlockField } from '../../blocks/block-field.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { connectCodeField, writeFence } from '../../blocks/code/code-field.ts';
@@ -19,18 +20,18 @@ const codeBlock: BlockKind<Code> = {
   className: 'cm-md-code-widget',
   mount(block, first) {
     const { t } = getMarkdownLocalization(block.view);
-    const panel = append(block.element, 'div', 'cm-md-code-panel');
-    const header = append(panel, 'div', 'cm-md-code-header');
-    const reference = append(header, 'span', 'cm-md-code-source-reference');
-    const language = append(header, 'input', 'cm-md-code-language');
+    const panel = appendElement(block.element, 'div', 'cm-md-code-panel');
+    const header = appendElement(panel, 'div', 'cm-md-code-header');
+    const reference = appendElement(header, 'span', 'cm-md-code-source-reference');
+    const language = appendElement(header, 'input', 'cm-md-code-language');
     language.value = first.language;
     language.placeholder = t('editor.markdown.code.languagePlaceholder');
     language.ariaLabel = t('editor.markdown.code.language');
-    const surface = append(panel, 'div', 'cm-md-code-surface');
+    const surface = appendElement(panel, 'div', 'cm-md-code-surface');
     surface.dir = language.dir = 'ltr';
-    const highlight = append(surface, 'pre', 'cm-md-code-highlight');
+    const highlight = appendElement(surface, 'pre', 'cm-md-code-highlight');
     highlight.ariaHidden = 'true';
-    const text = append(surface, 'textarea', 'cm-md-code-textarea');
+    const text = appendElement(surface, 'textarea', 'cm-md-code-textarea');
     text.value = first.code;
     language.spellcheck = false;
     text.addEventListener('scroll', () => void (highlight.scrollLeft = text.scrollLeft), {
@@ -125,14 +126,4 @@ function showKeepingColours(layer: HTMLElement, code: string): void {
     start += text.length;
   }
   layer.textContent = code;
-}
-
-function append<Name extends keyof HTMLElementTagNameMap>(
-  parent: HTMLElement,
-  name: Name,
-  className: string,
-): HTMLElementTagNameMap[Name] {
-  const element = document.createElement(name);
-  element.className = className;
-  return parent.appendChild(element);
 }

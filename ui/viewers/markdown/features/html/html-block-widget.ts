@@ -1,4 +1,5 @@
 import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
+import { appendElement } from '../../blocks/append-element.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
@@ -36,7 +37,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
       },
     });
     element.append(createSourceToggle(block, showSource));
-    const surface = append(element, 'div', 'cm-md-html-rendered-surface');
+    const surface = appendElement(element, 'div', 'cm-md-html-rendered-surface');
     surface.dir = 'auto';
     surface.dataset['mvScrollbar'] = 'horizontal';
     // A press in what is drawn does what it does on a page: it selects text, or opens what can be opened.
@@ -117,14 +118,4 @@ export function createHtmlBlockWidget({
   const height = isDeferred ? BUTTON_HEIGHT : drawnHeight;
   const key = `${isDeferred} ${source}`;
   return new BlockWidget(htmlBlock, { source, isDeferred }, key, height);
-}
-
-function append<Name extends keyof HTMLElementTagNameMap>(
-  parent: HTMLElement,
-  name: Name,
-  className: string,
-): HTMLElementTagNameMap[Name] {
-  const element = document.createElement(name);
-  element.className = className;
-  return parent.appendChild(element);
 }
