@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { isNothing } from '#shared/agents/contract/validation.ts';
 import type { Fields } from '#shared/fields.ts';
 import { mergeTexts } from '#shared/files/merge-texts.ts';
 import { countChangedWords } from '#shared/files/text-changes.ts';
@@ -59,7 +60,7 @@ export function createAcpFiles(workspaceRoot: string, referencesOf: () => readon
     const text = decodeText(await readRegularFile(file, MAX_BYTES));
     if (text === null) throw new Error('ACP cannot read a binary file through the text-file delegate.');
     remember(file, text);
-    if (isNone(line) && isNone(limit)) return { content: text };
+    if (isNothing(line) && isNothing(limit)) return { content: text };
     const first = Math.max(1, Math.trunc(Number(line)) || 1) - 1;
     const count = Math.min(MAX_LINES, Math.max(0, Math.trunc(Number(limit)) || 0)) || undefined;
     const lines = text.split(/\r?\n/u).slice(first, count && first + count);
@@ -131,8 +132,4 @@ async function makeRealFolder(
     }
     assertInside(await realpath(place));
   }
-}
-
-function isNone(value: unknown): boolean {
-  return value === undefined || value === null;
 }

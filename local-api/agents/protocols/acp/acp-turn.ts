@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentActivity, AgentFileChange } from '#shared/agents/contract/display.ts';
-import { isOpaqueId } from '#shared/agents/contract/validation.ts';
+import { isNothing, isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
@@ -145,13 +145,13 @@ function patchTool(old: Tool, update: Fields): Tool {
   const protocolKind = textOf(update['kind']);
   const kind = protocolKind === '' ? old.kind : (KINDS.get(protocolKind) ?? 'tool');
   const name = typeof title === 'string' ? title : old.title;
-  const input = isFields(rawInput) ? rawInput : isNone(rawInput) ? old.input : { value: rawInput };
+  const input = isFields(rawInput) ? rawInput : isNothing(rawInput) ? old.input : { value: rawInput };
   const given = recordsOf(content).slice(0, MAX_ENTRIES);
   const diffs = given.filter(({ type }) => type === 'diff');
   const places = recordsOf(locations).slice(0, MAX_ENTRIES);
   const named = [...places.map(({ path }) => path), input['path'], input['file_path'], input['filePath']];
   const paths = [...new Set(named.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
-  const isSame = isNone(content) && isNone(rawOutput);
+  const isSame = isNothing(content) && isNothing(rawOutput);
   const output = isSame ? old.output : outputOf(given, rawOutput);
   const isRefused = status === 'failed' && output.startsWith(REFUSAL);
   return {
@@ -170,7 +170,7 @@ function patchTool(old: Tool, update: Fields): Tool {
 
 function statusOf(status: unknown, old: Tool['status']): Tool['status'] {
   if (status === 'completed' || status === 'failed') return status;
-  return isNone(status) ? old : 'running';
+  return isNothing(status) ? old : 'running'; // null says "as before"
 }
 
 function changeOf({ path, oldText, newText }: Fields): ToldFileChange {
@@ -196,11 +196,6 @@ export function commandOf({ command, args }: Fields): string | null {
   return [typeof command === 'string' ? first : quote(first), ...others.map(quote)].join(' ');
 }
 
-/** Null says "as before". */
-function isNone(value: unknown): value is null | undefined {
-  return value === undefined || value === null;
-}
-
 function toolOf(kind: string, title: string, input: Fields): string | null {
   if (kind === 'edit' && typeof input['content'] === 'string') return 'write';
   return kind !== '' && kind !== 'other' ? kind : (/^[a-z][\w-]*/iu.exec(title.trim())?.[0] ?? null);
@@ -209,7 +204,7 @@ function toolOf(kind: string, title: string, input: Fields): string | null {
 function outputOf(parts: readonly Fields[], rawOutput: unknown): string {
   const said = parts.map((part) => (part['type'] === 'content' ? contentText(part['content']) : ''));
   const text = said.filter((each) => each !== '').join('\n\n');
-  if (text !== '' || isNone(rawOutput)) return text;
+  if (text !== '' || isNothing(rawOutput)) return text;
   const { output } = fieldsOf(rawOutput);
   if (typeof output === 'string') return output;
   return typeof rawOutput === 'string' ? rawOutput : JSON.stringify(rawOutput, null, 2);
