@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
 import { classifyGitOperationError } from './git-failures.ts';
 
-const BRIDGE = "Error invoking remote method 'workspace:git-x': Error: ";
-
 test.each([
   [
     'checkout',
-    `${BRIDGE}Unable to checkout branch: error: Your local changes to the following files would be overwritten by checkout:\n\tnotes.md`,
+    'Error: Unable to checkout branch: error: Your local changes to the following files would be overwritten by checkout:\n\tnotes.md',
     'checkout-overwrite',
     null,
   ],
@@ -39,7 +37,7 @@ test.each([
   ['pull', 'Files are in the way of others with the same names: a, b', 'in-the-way', 'a, b'],
   [
     'stage',
-    `${BRIDGE}Command failed: git add\ngit -C /garden add notes.md\nfatal: no space left`,
+    'Error: Command failed: git add\ngit -C /garden add notes.md\nfatal: no space left',
     'generic',
     'fatal: no space left',
   ],

@@ -52,7 +52,6 @@ const PREFIXES = /^(?:Unable to [\w' ]+:\s*)+/i;
 /** Leaves what git has said, without what was put around it on the way here. */
 export function cleanGitErrorMessage(text: string): string {
   return text
-    .replace(/^Error invoking remote method '[^']*':\s*/i, '')
     .replace(/^Error:\s*/i, '')
     .replace(PREFIXES, '')
     .split(/\r?\n/)
