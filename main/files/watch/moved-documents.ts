@@ -65,12 +65,19 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
   async function findMove(documentPath: string, renamed: readonly string[]): Promise<EntryMove | null> {
     const sources = renamed.filter((entry) => isAtOrBelow(documentPath, entry));
     if (sources.length === 0 || (await identify(documentPath)) !== null) return null;
+    const isThere = async (place: string): Promise<boolean> => {
+      const mark = await identify(place);
+      return mark !== null && files.get(documentPath)?.includes(mark) === true;
+    };
+    // What is put into a hidden place has been thrown away rather than moved.
+    const targets = renamed.filter((entry) => !/(?:^|\/)\./.test(entry));
     for (const from of sources) {
-      for (const to of renamed) {
-        // What is put into a hidden place has been thrown away rather than moved.
-        const mark = /(?:^|\/)\./.test(to) ? null : await identify(moveAlong(documentPath, from, to));
-        if (mark !== null && files.get(documentPath)?.includes(mark)) return { from, to };
-      }
+      for (const to of targets) if (await isThere(moveAlong(documentPath, from, to))) return { from, to };
+    }
+    // The folder that got it may have another name by now.
+    for (const folder of targets) {
+      const to = `${folder}/${path.posix.basename(documentPath)}`;
+      if (await isThere(to)) return { from: documentPath, to };
     }
     return null;
   }

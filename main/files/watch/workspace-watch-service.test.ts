@@ -129,6 +129,15 @@ test('a folder takes its documents along, but not the one that has just left it'
   ]);
 });
 
+test('a document is found in a folder that was renamed as soon as it had it', async () => {
+  const page = await follow();
+  await watches.noteRead(root, 'plan.md');
+  await rename(at('plan.md'), at('beds/plan.md'));
+  await rename(at('beds'), at('fields'));
+  await watches.whenTold(root);
+  expect(toldTo(page)[0]!['moves']).toEqual([{ from: 'plan.md', to: 'fields/plan.md' }]);
+});
+
 test('a folder that goes into a new one of its own name takes its documents along', async () => {
   const page = await follow();
   await writeFile(at('beds/beans.md'), '');
