@@ -104,7 +104,7 @@ export function resolveEditorViewer(document: EditorDocument): ResolvedViewer {
   return { viewer, format, resolvedExtension };
 }
 
-/** @public for whoever offers viewer packs: they may take what gets a placeholder */
+/** Viewer packs may take what gets a placeholder. */
 export function classifyEditorViewerCapability(document: EditorDocument): CoreViewerCapability {
   return resolveEditorViewer(document).viewer.capability;
 }

@@ -88,7 +88,6 @@ export const EMPTY_VIEWER_PACK_SNAPSHOT: ViewerPackContributionSnapshot = Object
   unusable: Object.freeze([]),
 });
 
-/** @public for the list of installed packs */
 export type ViewerPackDescriptor = Pick<
   ViewerPackContribution,
   'pluginId' | 'publisher' | 'version' | 'label' | 'contentHash'

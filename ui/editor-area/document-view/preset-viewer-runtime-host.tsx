@@ -17,7 +17,6 @@ export type IsolatedPresetViewerSurfaceRenderer = (surface: {
 
 const RuntimeHostContext = createContext<PresetViewerRuntimeHostAdapter | null>(null);
 
-/** @public for the host of native views */
 export function PresetViewerRuntimeHostProvider({
   adapter,
   children,

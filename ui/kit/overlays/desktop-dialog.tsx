@@ -190,7 +190,7 @@ interface DesktopDialogCloseButtonProps {
   readonly onClick: () => void;
 }
 
-/** @public for the dialogs of the cloud, which have headers of their own */
+/** @public for dialogs with a header of their own */
 export function DesktopDialogCloseButton({
   title,
   className,

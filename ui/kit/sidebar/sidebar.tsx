@@ -22,7 +22,6 @@ export function SidebarScrollArea({ className, ...attributes }: SidebarScrollAre
 
 export type SidebarListProps = ComponentProps<'div'>;
 
-/** @public for the sidebar of the cloud */
 export function SidebarList({ className, ...attributes }: SidebarListProps): ReactNode {
   return <div className={joinClassNames('mv-sidebar-list', className)} {...attributes} />;
 }

@@ -107,11 +107,7 @@ export function createMarkdownLinkGraphIndexer(
   return Object.freeze({ indexDocument, createSnapshot });
 }
 
-/**
- * The same for documents that are all there.
- *
- * @public for maps of a folder
- */
+/** The same for documents that are all there. */
 export function createMarkdownLinkGraphIndex(
   documents: readonly MarkdownLinkGraphDocument[],
 ): MarkdownLinkGraphIndexSnapshot {
