@@ -1,13 +1,13 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 import { resolveCodeLanguageKey } from '../../../text/code-language-support.ts';
-import { appendElement } from '../../blocks/append-element.ts';
 import { connectBlockField } from '../../blocks/block-field.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { connectCodeField, writeFence } from '../../blocks/code/code-field.ts';
 import { changeLanguage } from '../../blocks/code/code-fence.ts';
 import { listenToLanguageKeys } from '../../blocks/code/code-keys.ts';
 import { formatMarkdownCodeSourceReference } from '../../blocks/code/fence-info.ts';
+import { appendElement } from '../../blocks/create-element.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import './code-block.css';

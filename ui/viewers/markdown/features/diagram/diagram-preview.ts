@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { measureOperation } from '../../../../core/performance/renderer-performance.ts';
 import { commitEditorLayout } from '../../../layout/editor-layout.ts';
+import { createElement } from '../../blocks/create-element.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import { openMarkdownHref } from '../../links/open-links.ts';
 import { getMermaidThemeSnapshot, subscribeMermaidThemeChanges } from './diagram-theme.ts';
@@ -154,10 +155,4 @@ function peek(source: string, theme: ReturnType<typeof getMermaidThemeSnapshot>)
   } catch {
     return null;
   }
-}
-
-function createElement(name: 'div' | 'pre', className: string): HTMLElement {
-  const element = document.createElement(name);
-  element.className = className;
-  return element;
 }

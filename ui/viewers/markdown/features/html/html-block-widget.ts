@@ -1,7 +1,7 @@
 import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
-import { appendElement } from '../../blocks/append-element.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
+import { appendElement } from '../../blocks/create-element.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';
 import { createSourceToggle } from '../../blocks/source-toggle.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';

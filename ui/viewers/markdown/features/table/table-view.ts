@@ -4,6 +4,7 @@ import { findTextChange } from '#shared/files/text-changes.ts';
 import { findTextDirection } from '../../../text/text-direction.ts';
 import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
+import { createElement } from '../../blocks/create-element.ts';
 import { BLOCK_HISTORY_EVENT } from '../../blocks/history-place.ts';
 import { endInlineText, showInlineText } from '../../blocks/inline-text.ts';
 import type { SourceRange } from '../../contract/elements.ts';
@@ -430,13 +431,4 @@ function createCell(name: string): HTMLElement {
   const cell = box.appendChild(createElement('div', 'cm-md-table-cell-content'));
   cell.spellcheck = false;
   return box;
-}
-
-function createElement<Name extends keyof HTMLElementTagNameMap>(
-  name: Name,
-  className: string,
-): HTMLElementTagNameMap[Name] {
-  const element = document.createElement(name);
-  element.className = className;
-  return element;
 }
