@@ -58,7 +58,9 @@ const TOOLTIP_MARGIN = 14;
 
 /** Marks what is left to review of an agent's edit. The marks stay at their lines while somebody writes. */
 export function markdownAiEditExtension(file: AiEditFile | null | undefined): Extension {
-  const pending = file?.hunks.filter(({ state }) => state === 'pending') ?? [];
+  // What still shows of a deleted file is the text from before.
+  if (!file || file.status === 'deleted') return [];
+  const pending = file.hunks.filter(({ state }) => state === 'pending');
   if (pending.length === 0) return [];
 
   const marks = StateField.define<RangeSet<AgentMark>>({
