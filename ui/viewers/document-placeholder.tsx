@@ -29,7 +29,7 @@ export function DocumentPlaceholder({
       <EmptyState
         icon={<File size={22} strokeWidth={1.75} aria-hidden />}
         title={document.name}
-        description={type ? `${t('editor.preview.binaryFile')} · ${type}` : t('editor.preview.binaryFile')}
+        description={type ? `${type} · ${t('editor.preview.binaryFile')}` : t('editor.preview.binaryFile')}
         action={
           <>
             {openExternalFile && (
