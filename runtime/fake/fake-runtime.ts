@@ -34,14 +34,10 @@ export interface FakeOptions {
   extras?: PlatformExtras;
   /** "basic_text" protects nothing; null when the system has no secret store. */
   secretStore?: string | null;
-  /** Another instance of the application holds the claim. */
-  alreadyRunning?: boolean;
   /** The engine runs from the beginning, for modules that do not start it themselves. */
   started?: boolean;
   /** The scripts of every page, called when the page is made. */
   runPage?: (page: FakePage) => void;
-  /** The program of every host process, called when the process starts. */
-  runHost?: (host: FakeHost) => void;
 }
 
 /**
@@ -85,8 +81,6 @@ export interface FakeRuntime {
 
   readonly identity: Parameters<DesktopRuntime['identify']>[0] | null;
   readonly engine: EngineSetup | null;
-  /** What this instance handed to the one that already runs. */
-  readonly handedOver: Wire;
   /** The exit code, once the application has ended. */
   readonly exitCode: number | null;
 }
@@ -109,7 +103,6 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
   let languages = options.languages ?? ['en-US'];
   let identity: FakeRuntime['identity'] = null;
   let claimed = false;
-  let handedOver: Wire = null;
   let engine: EngineSetup | null = options.started
     ? { pageFolder: path.join(folder, 'application/dist'), schemes: [], switches: [] }
     : null;
@@ -187,10 +180,9 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
       if (claimed) throw new Error('The identity comes before the claim.');
       identity = next;
     },
-    async claimInstance(handOver: Wire) {
+    async claimInstance() {
       if (!identity) throw new Error('The claim needs an identity.');
-      claimed = !options.alreadyRunning;
-      if (!claimed) handedOver = copyWire(handOver);
+      claimed = true;
       return claimed;
     },
     async start(setup: EngineSetup) {
@@ -218,7 +210,6 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     startHost(hostOptions: HostOptions) {
       const host = createFakeHost(hostOptions, 1_000_000 + hosts.length);
       hosts.push(host);
-      options.runHost?.(host);
       return host.host;
     },
     joinedPorts: createJoinedPorts,
@@ -276,9 +267,6 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     },
     get engine() {
       return engine;
-    },
-    get handedOver() {
-      return handedOver;
     },
     get exitCode() {
       return exitCode;
