@@ -10,6 +10,7 @@ import {
   endTurnReview,
   flushWorkspaceEditReviewChanges,
   getLatestWorkspaceEditReviewRequest,
+  holdBackWorkspaceEditReviewPath,
   initializeWorkspaceEditReview,
   noteWorkspaceEditReviewPath,
 } from './edit-review.ts';
@@ -167,4 +168,16 @@ test('in a folder too large to know, an old file is not called new', async () =>
   for (let number = 0; number < 10; number += 1) await rm(at(`${number}.txt`));
   const files = await review(null);
   expect(files.filter((file) => file.startsWith('created'))).toEqual([]);
+});
+
+test('a comparison in the middle of a save does not show the user their own text', async () => {
+  const endHold = holdBackWorkspaceEditReviewPath(root, 'plan.md');
+  await writeFile(at('plan.md'), 'mine');
+  await writeFile(at('docs/a.md'), 'theirs');
+  expect(await review('plan.md', 'docs/a.md')).toEqual(['modified docs/a.md']);
+  await absorbWorkspaceEditReviewPath(root, 'plan.md', { replaced: Buffer.from('one\ntwo'), text: 'mine' });
+  endHold();
+  expect(await review()).toEqual([]);
+  await writeFile(at('plan.md'), 'mine, and theirs');
+  expect(await review('plan.md')).toEqual(['modified plan.md']);
 });

@@ -27,6 +27,8 @@ interface ReviewState {
   latestRequest: AiEditRequest | null;
   /** What files held that have gone. Some programs take one away and bring it back. */
   readonly goneTexts: Map<string, string>;
+  /** The user's own saves that are under way. */
+  readonly ownSaves: Set<{ readonly path: string }>;
   /** Files in which nothing is left to review. The next comparison tells of them. */
   readonly settledPaths: Set<string>;
   readonly turns: TurnEdits;
@@ -122,6 +124,17 @@ export function endTurnReview(rootPath: string, turnId: string): Promise<AiEditR
   });
 }
 
+/**
+ * The user saves this file. What it holds is compared only after the returned function was called: until then, their own
+ * text would look like that of somebody else.
+ */
+export function holdBackWorkspaceEditReviewPath(rootPath: string, relativePath: string): () => void {
+  const ownSaves = reviews.get(path.resolve(rootPath))?.ownSaves;
+  const save = { path: relativePath };
+  ownSaves?.add(save);
+  return () => void ownSaves?.delete(save);
+}
+
 /** What the user has made of a file's text. */
 export interface SavedEdit {
   readonly replaced: Uint8Array;
@@ -186,6 +199,7 @@ function getReviewState(folderPath: string): ReviewState {
     nextRequestIndex: 1,
     latestRequest: null,
     goneTexts: new Map(),
+    ownSaves: new Set(),
     settledPaths: new Set(),
     turns: createTurnEdits(),
     turnRequests: new Map(),
@@ -212,13 +226,17 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
 
 /** The files that differ from the baseline, which takes over each text that was compared. */
 async function compareFiles(
-  { rootPath, goneTexts, settledPaths, turns }: ReviewState,
+  { rootPath, pendingPaths, goneTexts, ownSaves, settledPaths, turns }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
 ): Promise<readonly TextChange[]> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
   const changes: TextChange[] = [];
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
+    if ([...ownSaves].some((save) => save.path === filePath)) {
+      pendingPaths.set(filePath, performance.now());
+      continue;
+    }
     const gone = goneTexts.get(filePath) ?? null;
     const before = baseline.get(filePath) ?? gone;
     baseline.set(filePath, text);

@@ -1,4 +1,7 @@
-import { absorbWorkspaceEditReviewPath } from '#local-api/edit-review/edit-review.ts';
+import {
+  absorbWorkspaceEditReviewPath,
+  holdBackWorkspaceEditReviewPath,
+} from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
 import type { Git } from '../git/git.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
@@ -52,7 +55,7 @@ export function startFiles(setup: FilesSetup): Files {
     followers: {
       mutations,
       watches,
-      editReview: { absorb: absorbWorkspaceEditReviewPath },
+      editReview: { absorb: absorbWorkspaceEditReviewPath, holdBack: holdBackWorkspaceEditReviewPath },
       gitMetadata: git.metadata,
     },
     convertOfficeDocument: platform.documents.convertOfficeDocumentToDocx,

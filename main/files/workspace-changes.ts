@@ -23,6 +23,8 @@ export interface FolderFollowers {
   /** Only what others have changed is offered for review. */
   readonly editReview?: {
     absorb(rootPath: string, relativePath: string, edit?: SavedEdit): Promise<void>;
+    /** Until the returned function is called, the file is not looked at. */
+    holdBack(rootPath: string, relativePath: string): () => void;
   };
   /** Source control has to look, although no watch reports the save. */
   readonly gitMetadata?: { invalidateWorkingTree(rootPath: string): void };
@@ -64,8 +66,8 @@ export function createWorkspaceChanges(
   }
 
   /** Looks at the files again, which nobody has to wait for. */
-  function absorb(rootPath: string, changed: string, edit?: SavedEdit): void {
-    void tell('Unable to reconcile edit review after a workspace mutation:', () =>
+  function absorb(rootPath: string, changed: string, edit?: SavedEdit): Promise<void> {
+    return tell('Unable to reconcile edit review after a workspace mutation:', () =>
       editReview?.absorb(rootPath, changed, edit),
     );
   }
@@ -77,7 +79,7 @@ export function createWorkspaceChanges(
   ): Promise<Result> {
     return mutations.run(rootPath, async () => {
       const result = await change();
-      for (const changed of pathsOf(result)) absorb(rootPath, changed);
+      for (const changed of pathsOf(result)) void absorb(rootPath, changed);
       return result;
     });
   }
@@ -92,17 +94,26 @@ export function createWorkspaceChanges(
 
   const save: WorkspaceChanges['save'] = (senderId, rootPath, { path, ...edited }) =>
     mutations.run(rootPath, async () => {
-      const saved = await saveDocument(rootPath, path, edited);
-      if (!saved.ok) return saved;
-      const { version, mark, replaced, text } = saved;
-      await tell('Unable to attribute internal workspace write:', () =>
-        watches.noteInternalWrite({ rootPath, path, senderId, version, mark }),
-      );
-      await tell('Unable to invalidate Git after workspace write:', () =>
-        gitMetadata?.invalidateWorkingTree(rootPath),
-      );
-      absorb(rootPath, path, { replaced, text });
-      return { ok: true, version };
+      let endHold: (() => void) | undefined;
+      await tell('Unable to hold back edit review during a save:', () => {
+        endHold = editReview?.holdBack(rootPath, path);
+      });
+      let absorbed: Promise<void> | undefined;
+      try {
+        const saved = await saveDocument(rootPath, path, edited);
+        if (!saved.ok) return saved;
+        const { version, mark, replaced, text } = saved;
+        await tell('Unable to attribute internal workspace write:', () =>
+          watches.noteInternalWrite({ rootPath, path, senderId, version, mark }),
+        );
+        await tell('Unable to invalidate Git after workspace write:', () =>
+          gitMetadata?.invalidateWorkingTree(rootPath),
+        );
+        absorbed = absorb(rootPath, path, { replaced, text });
+        return { ok: true, version };
+      } finally {
+        void Promise.resolve(absorbed).then(endHold);
+      }
     });
 
   return Object.freeze({ run, move, save });

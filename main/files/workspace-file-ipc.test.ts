@@ -19,6 +19,7 @@ const followers = {
   noteMove: vi.fn<() => void>(),
   whenTold: vi.fn<() => Promise<void>>(),
   absorb: vi.fn<(rootPath: string, changed: string) => Promise<void>>(),
+  holdBack: vi.fn<() => () => void>(),
   invalidateWorkingTree: vi.fn<() => void>(),
 };
 const files = createLocalFileCapabilityStore();
@@ -99,7 +100,7 @@ test('a save that is on disk has succeeded, whoever could not be told of it', as
   }
   expect(await save({ path: 'a.md', content: 'new' })).toEqual({ ok: true, version: versionOf('new') });
   expect(await readFile(path.join(rootPath, 'a.md'), 'utf8')).toBe('new');
-  expect(console.warn).toHaveBeenCalledTimes(3);
+  expect(console.warn).toHaveBeenCalledTimes(4);
 });
 
 test('the user is not offered their own changes for review', async () => {
