@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { DataNode } from '../../core/data-node.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
@@ -41,4 +41,21 @@ test('a host fills the root and the folders, and moves one entry at a time', asy
       ['a.txt', 'docs'],
     ]),
   );
+});
+
+test('while what is marked is not listed yet, a key is for the row that has the focus', async () => {
+  const onDuplicateNodes = vi.fn<NonNullable<ExplorerTreeProps['onDuplicateNodes']>>();
+  render(
+    <ExplorerTree
+      nodes={nodes}
+      activePath="a copy.txt"
+      selectedPaths={new Set(['a copy.txt'])}
+      expandedPaths={new Set()}
+      onSelectNode={() => {}}
+      onDuplicateNodes={onDuplicateNodes}
+    />,
+  );
+  document.querySelector<HTMLElement>('[data-explorer-path="a.txt"]')!.focus();
+  await userEvent.keyboard('{Control>}d{/Control}');
+  await vi.waitFor(() => expect(onDuplicateNodes).toHaveBeenCalledWith([nodes[2]]));
 });

@@ -196,10 +196,16 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
 
   const deepest = useMemo(() => rows.reduce((most, { depth }) => Math.max(most, depth), 1), [rows]);
 
+  const findFocusedNodes = (target: EventTarget): readonly DataNode[] => {
+    const focused = (target as Element).closest<HTMLElement>('[data-explorer-path]')?.dataset['explorerPath'];
+    return rows.flatMap((row) => (row.kind === 'node' && row.path === focused ? [row.node] : []));
+  };
   const onKeyDown = (event: KeyboardEvent): void => {
     if (event.key === 'Escape' && cutPaths.size > 0) props.onForgetCut?.();
     const commands = { ...props, currentFolderPath: props.currentFolderPath ?? null };
-    if (runExplorerClipboardKey(event, topLevelSelectedNodes, commands) || event.defaultPrevented) return;
+    // What was just made is marked before it is listed; until then, keys are for the row that has the focus.
+    const meant = topLevelSelectedNodes.length > 0 ? topLevelSelectedNodes : findFocusedNodes(event.target);
+    if (runExplorerClipboardKey(event, meant, commands) || event.defaultPrevented) return;
     const target = findExplorerKeyTarget(event, {
       model,
       expandedPaths,
