@@ -22,7 +22,9 @@ export function RenameEntryDialog(props: NodeActionPopoverProps): ReactNode {
     onChange((known) => ({ ...known, ...update, error: null }));
   return (
     <EntryDialog
-      title={t(isFile && renameFocus === 'type' ? 'workspace.node.changeType' : 'workspace.node.rename')}
+      title={t(
+        isFile && renameFocus === 'type' ? 'workspace.node.changeTypeTitle' : 'workspace.node.renameTitle',
+      )}
       icon={
         // Without its name, so that a folder called "notes.md" does not look like a file.
         <FileGlyphIcon name={isFile ? node.name : ''} type={node.type} size={15} theme={fileIconTheme} />
