@@ -52,6 +52,8 @@ export function createPerson(
     await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
     const end = (await page.locator(BLOCK_TEXT).count()) > 0 ? 'Control+End' : 'End'; // which stays in a row there
     for (let presses = 0; presses < 2; presses += 1) await page.keyboard.press(end); // first of the row, then of the line
+    // A window that is asked to close takes no keys, but still the letters, which come on another way.
+    if (!(await page.evaluate(isAtEndOfLine))) throw new Error('The cursor stays where it is.');
   }
 
   /** Markdown, by hand: bold, or a block of code from its first to its last sign. */
@@ -218,3 +220,13 @@ export function createPerson(
 }
 
 export type Person = ReturnType<typeof createPerson>;
+
+function isAtEndOfLine(): boolean {
+  const selection = getSelection();
+  const line = selection?.focusNode?.parentElement?.closest('.cm-line');
+  if (!line || !selection) return true;
+  const rest = new Range();
+  rest.selectNodeContents(line);
+  rest.setStart(selection.focusNode!, selection.focusOffset);
+  return !rest.toString().includes('»');
+}
