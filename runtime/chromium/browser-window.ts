@@ -84,12 +84,11 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
         controller.call('tabs.setZoomSettings', await findTab(controller, windowId), { mode: 'disabled' });
       holdZoom().catch(() => {});
     });
-    const place = async () => {
-      const area = corner ? { ...corner, ...size } : await findPlace(controller, size, windowId);
-      await controller.call('windows.update', windowId, area);
-    };
+    const move = (area: object) => controller.call('windows.update', windowId, area);
+    const center = async () => move(await findPlace(controller, size, windowId));
     await Promise.all([
-      place(),
+      // The browser refuses the user's own place when more than half of the window was out of sight there.
+      corner ? move({ ...corner, ...size }).catch(center) : center(),
       storage.enter(session),
       page.enter({
         kind: 'page',

@@ -282,8 +282,14 @@ test('a picture shows the part of the page that was asked for', async () => {
   expect(colors).toEqual([10, 20, '255,0,0,255', '0,0,255,255']);
 });
 
-test('when the browser dies, its windows come back', async () => {
-  const { page, window } = await desktop.open();
+test('when the browser dies, its windows come back, also one that was nearly out of sight', async () => {
+  const { page, window, drag } = await desktop.open();
+  window.act('show');
+  const resize = async () => {
+    await drag({ x: 1400, y: 100, width: 700, height: 500 });
+    return window.state().size.width;
+  };
+  await expect.poll(resize).toBe(700);
   const told: string[] = [];
   page.on('crashed', () => told.push('crashed'));
   page.on('loaded', () => told.push('loaded'));

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { build } from 'esbuild';
 import { WebSocket } from 'ws';
-import type { Wire } from '../port.ts';
+import type { Rect, Wire } from '../port.ts';
 import type { TestDesktop, TestPage } from '../runtime-cases.ts';
 import { createChromiumRuntime } from './chromium-runtime.ts';
 
@@ -96,6 +96,8 @@ interface RealTestPage extends TestPage {
   wheel(x: number, y: number, deltaY: number): Promise<void>;
   /** Reaches whatever has the keyboard. */
   type(text: string): Promise<void>;
+  /** The user moves the window there, and gives it this size. */
+  drag(area: Rect): Promise<void>;
 }
 export interface RealDesktop extends TestDesktop {
   open(): Promise<RealTestPage>;
@@ -169,6 +171,10 @@ export async function startTestDesktop(folder: string): Promise<RealDesktop> {
           await client('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
           await client('Input.dispatchKeyEvent', { type: 'keyUp', key });
         }
+      },
+      async drag({ x: left, y: top, width, height }) {
+        const { windowId } = await client('Browser.getWindowForTarget');
+        await client('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
       },
       close: async () => void client('Page.close').catch(() => {}),
       followLink: (file) => run(`followLink(${JSON.stringify(file)})`),

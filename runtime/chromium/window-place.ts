@@ -30,8 +30,9 @@ export async function findPlace(controller: Controller, size: Size, ownId: numbe
 }
 
 /**
- * Where a window of this size stands in the middle of another one, or of the screen when that cannot be seen. One that
- * is larger than the screen is made to fit.
+ * Where a window of this size stands in the middle of another one, or of the screen when that cannot be seen. All of it
+ * is in sight: the browser refuses to put a window where less than half of it would be, and one that is larger than the
+ * screen is made to fit.
  */
 export async function findMiddle(
   controller: Controller,
@@ -40,16 +41,18 @@ export async function findMiddle(
 ): Promise<Area> {
   const screens = await listScreens(controller);
   const window = windowId === null ? null : await controller.call<Area>('windows.get', windowId);
-  const isSeen = window !== null && screens.some(({ workArea }) => contains(workArea, middleOf(window)));
-  const screen = screens.find(({ isPrimary }) => isPrimary) ?? screens[0];
-  const area = isSeen ? window : screen?.workArea;
-  if (!area) throw new Error('The browser knows of no screen.');
-  const { left, top } = middleOf(area);
-  const width = Math.min(size.width, screen?.workArea.width ?? size.width);
-  const height = Math.min(size.height, screen?.workArea.height ?? size.height);
+  const shown = window && screens.find(({ workArea }) => contains(workArea, middleOf(window)));
+  const screen = shown ?? screens.find(({ isPrimary }) => isPrimary) ?? screens[0];
+  if (!screen) throw new Error('The browser knows of no screen.');
+  const { workArea } = screen;
+  const { left, top } = middleOf(shown ? window : workArea);
+  const width = Math.min(size.width, workArea.width);
+  const height = Math.min(size.height, workArea.height);
+  const keepWithin = (place: number, first: number, last: number) =>
+    Math.min(Math.max(Math.round(place), first), last);
   return {
-    left: Math.max(area.left, Math.round(left - width / 2)),
-    top: Math.max(area.top, Math.round(top - height / 2)),
+    left: keepWithin(left - width / 2, workArea.left, workArea.left + workArea.width - width),
+    top: keepWithin(top - height / 2, workArea.top, workArea.top + workArea.height - height),
     width,
     height,
   };
