@@ -30,6 +30,9 @@ test('colors, theme, text size and language are there at once, and after a resta
     language: 'de',
   };
   expect(await readLook(window)).toEqual(chosen);
+  await window.keyboard.press('Escape');
+  await window.getByRole('button', { name: 'Agenten und Terminals' }).click();
+  await window.getByTitle('Öffnet Ihre Shell im Ordner des Projekts').waitFor();
   await first.end();
 
   const second = await startApplication(options);

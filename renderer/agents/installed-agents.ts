@@ -24,6 +24,8 @@ export interface InstalledAgents {
   /** Also asks the user's shell, and so finds what was installed into a new folder. */
   readonly refresh: () => void;
   readonly subscribe: (listener: () => void) => Unsubscribe;
+  /** What is derived from the agents is made anew: its texts are those of another language now. */
+  readonly renew: () => void;
   /** Nobody knows how an agent is without starting it, so whoever does tells. */
   readonly noteStart: (runtimeId: string, start: AgentStart) => void;
 }
@@ -123,6 +125,7 @@ export function createInstalledAgents(
     look: () => void lookAgain(false),
     refresh: () => void lookAgain(true),
     subscribe,
+    renew: () => set({ agents: [...getState().agents] }),
     noteStart(runtimeId, start) {
       const { hindrance, version } = starts.get(runtimeId) ?? NO_START;
       if (hindrance === start.hindrance && version === start.version) return;

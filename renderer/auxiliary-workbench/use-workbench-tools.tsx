@@ -6,6 +6,7 @@ import { AuxiliaryWorkbench } from '#ui/auxiliary-workbench/auxiliary-workbench.
 import { createProjectWorkbenches } from '#ui/auxiliary-workbench/project-workbenches.ts';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
+import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 import { createAgentContribution } from '../agents/agent-contribution.tsx';
 import { listAgentSettings } from '../agents/agent-settings-sections.tsx';
 import { createInstalledAgents } from '../agents/installed-agents.ts';
@@ -20,18 +21,18 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
   const { desktop, workspace, sidebar, onOpenDocument, onOpenSettings } = context;
   const projectRoot = workspace.folders[0]!.workspace.path;
   const { t } = useLocalization();
+  const say = useStableEventCallback(t); // the tabs outlive a change of the language
+  const [installed] = useState(() =>
+    createInstalledAgents(hasService(desktop, 'local-agents') ? desktop : {}, agentPreferences),
+  );
   const [{ workbenches, agentSetup }] = useState(() => {
-    const installed = createInstalledAgents(
-      hasService(desktop, 'local-agents') ? desktop : {},
-      agentPreferences,
-    );
     const setup = hasService(desktop, 'local-agent-setup') ? createAgentSetup(desktop) : null;
     const contributions = [
-      createAgentContribution(desktop, installed, setup, t, {
+      createAgentContribution(desktop, installed, setup, say, {
         onOpenDocument,
         onOpenModels: () => onOpenSettings('models'),
       }),
-      createTerminalContribution(desktop, installed, t),
+      createTerminalContribution(desktop, installed, say),
     ].filter((each) => each !== null);
     return {
       workbenches:
@@ -53,6 +54,8 @@ export function useWorkbenchTools(context: WindowContext): WindowFeature {
     };
   });
   useEffect(() => workbenches?.dispose, [workbenches]);
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another language has another one
+  useEffect(() => installed.renew(), [installed, t]);
   const store = useSyncExternalStore(
     workbenches?.subscribe ?? subscribeToNothing,
     () => workbenches?.getProject(projectRoot) ?? null,

@@ -10,6 +10,7 @@ import {
   classifyReferenceDataTransfer,
   hasReferenceDataTransferSource,
 } from '#ui/explorer/tree/explorer-reference-drag.ts';
+import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 import { quoteTerminalPaths, resolveDroppedTerminalPaths } from './dropped-terminal-paths.ts';
 import type { TerminalDesktop } from './terminal-client.ts';
 import './terminal-pane.css';
@@ -40,6 +41,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
   const { item, project, recipeId } = context;
   const { isVisible, isFocused, focusRequest } = presentation;
 
+  const say = useStableEventCallback(t); // the terminal outlives a change of the language
   const begin = useEffectEvent(() => {
     const started = createTerminalSession({
       desktop,
@@ -48,7 +50,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
       itemId: item.id,
       number: firstFreeNumber(sessions),
       launcherId: recipeId,
-      t,
+      t: say,
       onState: setState,
     });
     session.current = started;
