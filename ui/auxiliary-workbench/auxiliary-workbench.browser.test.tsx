@@ -143,6 +143,17 @@ test('tabs are begun, typed in, moved beside each other and closed, and keep wha
   await expect.element(page.getByRole('button', { name: 'One' })).toHaveFocus();
 });
 
+test('a tab that cannot be closed stays, and says so in the words of its user', async () => {
+  const close = () => Promise.reject(new Error('Nobody answers.'));
+  const { store, titles } = start(600, { ...notes, kind: 'stubborn', close });
+  store.create('stubborn', 'Two');
+  await page.getByRole('button', { name: 'Close Two' }).click();
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await expect.element(page.getByText('“Two” couldn’t be closed. Try again.')).toBeVisible();
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument();
+  expect(titles()).toEqual(['Two']);
+});
+
 test('tabs for which there is no room are in a menu', async () => {
   const { store } = start(190);
   for (const { id } of RECIPES.flatMap((recipe) => [recipe, recipe])) store.create('note', id);

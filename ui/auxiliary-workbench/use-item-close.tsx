@@ -11,14 +11,13 @@ import type { AuxiliaryWorkbenchStore } from './workbench-store.ts';
 interface PendingClose {
   readonly itemId: string;
   readonly decision: Exclude<WorkbenchCloseDecision, { kind: 'close' }>;
-  readonly error: string | null;
   readonly committing: boolean;
 }
 
 interface ItemClose {
   readonly requestClose: (itemId: string) => void;
   readonly dialog: ReactNode;
-  /** Why a tab that nobody was asked about could not be closed. */
+  /** Why a tab could not be closed. */
   readonly failure: { readonly itemId: string; readonly detail: string } | null;
   readonly dismissFailure: () => void;
 }
@@ -33,8 +32,11 @@ export function useItemClose(store: AuxiliaryWorkbenchStore, onClosed: (itemId: 
   async function exclusively(itemId: string, work: () => Promise<void>): Promise<void> {
     if (busy.current.has(itemId)) return;
     busy.current.add(itemId);
+    setFailure(null);
     try {
       await work();
+    } catch (error) {
+      setFailure({ itemId, detail: describeError(error) });
     } finally {
       busy.current.delete(itemId);
     }
@@ -53,30 +55,26 @@ export function useItemClose(store: AuxiliaryWorkbenchStore, onClosed: (itemId: 
     const context = store.itemContext(itemId);
     const decision = context && (await store.contributionOf(context.item.kind)?.decideClose(context));
     if (!decision || decision.kind === 'close') return null;
-    return { itemId, decision, error: null, committing: false };
+    return { itemId, decision, committing: false };
   }
 
   const requestClose = (itemId: string) =>
     void exclusively(itemId, async () => {
-      setFailure(null);
-      try {
-        const question = await decide(itemId);
-        if (question) setPending(question);
-        else if (!(await commit(itemId))) setPending(await decide(itemId)); // it has changed its mind
-      } catch (error) {
-        setFailure({ itemId, detail: describeError(error) });
-      }
+      const question = await decide(itemId);
+      if (question) setPending(question);
+      else if (!(await commit(itemId))) setPending(await decide(itemId)); // it has changed its mind
     });
 
   const confirm = (asked: PendingClose) =>
     void exclusively(asked.itemId, async () => {
       const answer = (next: PendingClose | null) =>
         setPending((current) => (current?.itemId === asked.itemId ? next : current));
-      answer({ ...asked, error: null, committing: true });
+      answer({ ...asked, committing: true });
+      let question: PendingClose | null = null;
       try {
-        answer((await commit(asked.itemId)) ? null : await decide(asked.itemId));
-      } catch (error) {
-        answer({ ...asked, error: describeError(error), committing: false });
+        if (!(await commit(asked.itemId))) question = await decide(asked.itemId);
+      } finally {
+        answer(question);
       }
     });
 
@@ -106,7 +104,6 @@ function CloseDialog({ pending, onConfirm, onDismiss }: CloseDialogProps): React
         confirmLabel={dialog.actionLabel}
         destructive={tone === 'danger'}
         busy={pending.committing}
-        error={pending.error}
         onConfirm={onConfirm}
         onCancel={onDismiss}
       />
