@@ -59,9 +59,7 @@ function parseThemes(values: unknown): ThemeMenuState['themes'] {
 }
 
 function parseTargets(values: unknown): readonly ThemeTarget[] {
-  const named: readonly unknown[] = Array.isArray(values)
-    ? values.slice(0, THEME_MENU_TARGET_INPUT_LIMIT)
-    : [];
+  const named = listOf(values).slice(0, THEME_MENU_TARGET_INPUT_LIMIT);
   const known = named.flatMap((value) => THEME_TARGETS.find((target) => target === value) ?? []);
   return Object.freeze([...new Set(known)]);
 }
