@@ -126,6 +126,17 @@ test('closing the last window saves its documents and ends the application', asy
   expect(saves).toHaveBeenCalledOnce();
 });
 
+test('a start that comes while the last window closes gets its window', async () => {
+  const pages = await start();
+  pages();
+  const closed = vi.fn(() => fake.launchAgain({ handOver: { version: 1, workspacePath: notes } }));
+  fake.runtime.on('last-window-closed', closed);
+  fake.runtime.windows()[0]?.act('close');
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(pages()).toHaveLength(1));
+  expect(fake.exitCode).toBeNull();
+});
+
 test('a window whose documents cannot be saved stays, and the quit with it', async () => {
   let diskFull = true;
   const pages = await start({ saves: async (page) => page !== first || !diskFull });

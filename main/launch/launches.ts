@@ -57,6 +57,8 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
     });
   }
 
+  // A window may be on its way while the last one closes: the start that has wished for it has ended already.
+  windows.quitting.join({ closeAll: () => last });
   runtime.on('second-launch', ({ handOver, argv, folder }) =>
     answerInTurn(async () => {
       const commandLine = { argv, workingDirectory: folder, isPackaged: runtime.facts.packaged };
