@@ -1,4 +1,7 @@
 import { spawn } from 'node:child_process';
+import { readlinkSync, unlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.ts';
 import { BrowserError } from './find-browser.ts';
@@ -7,7 +10,8 @@ import { NOWHERE } from './page-server.ts';
 export interface BrowserProcess {
   readonly pid: number;
   readonly devTools: DevToolsConnection;
-  readonly exited: Promise<void>;
+  /** With its exit code; null when it was killed, or never ran. */
+  readonly exited: Promise<number | null>;
   /** Asks no page. Completes when the process has ended. */
   close(): Promise<void>;
 }
@@ -37,20 +41,35 @@ export async function startBrowser(setup: BrowserSetup): Promise<BrowserProcess>
   ) {
     throw new BrowserError('There is no screen for the windows: neither DISPLAY nor WAYLAND_DISPLAY is set.');
   }
+  removeForeignLock(setup.profileFolder);
   for (let attempt = 1; ; attempt += 1) {
     const { browser, lastWords } = spawnBrowser(setup);
     try {
       await browser.devTools.browser.send('Browser.getVersion');
       return browser;
     } catch {
-      await browser.exited;
-      // The browser of an instance that was killed holds the profile until it has ended, and takes the launch over.
-      if (attempt < START_ATTEMPTS && /existing browser session|profile/i.test(lastWords())) {
+      const code = await browser.exited;
+      // The browser of an instance that was killed holds the profile until it has ended. Without a screen it says so; else
+      // it takes the launch over, which ends well.
+      if (attempt < START_ATTEMPTS && (code === 0 || /profile/i.test(lastWords()))) {
         await new Promise((resolve) => setTimeout(resolve, 100 * attempt));
         continue;
       }
       throw new BrowserError(`The browser ${setup.program} could not be started. It said:\n${lastWords()}`);
     }
+  }
+}
+
+/**
+ * A browser that was cut off leaves its lock. The next one takes no notice of that, unless the computer has got another
+ * name meanwhile. Nobody can be using the profile from elsewhere: it belongs to this instance alone.
+ */
+function removeForeignLock(profileFolder: string): void {
+  const lock = path.join(profileFolder, 'SingletonLock');
+  try {
+    if (readlinkSync(lock).replace(/-\d+$/, '') !== hostname()) unlinkSync(lock); // "my-laptop-4711", with the process
+  } catch {
+    // there is none
   }
 }
 
@@ -64,11 +83,11 @@ function spawnBrowser(setup: BrowserSetup): { browser: BrowserProcess; lastWords
   for (const stream of [child.stdout, child.stderr]) {
     stream?.setEncoding('utf8').on('data', (text: string) => void (said = (said + text).slice(-4096)));
   }
-  const exited = new Promise<void>((resolve) => {
-    child.once('close', () => resolve());
+  const exited = new Promise<number | null>((resolve) => {
+    child.once('close', resolve);
     child.once('error', (error) => {
       said += error.message;
-      resolve();
+      resolve(null);
     });
   });
   const [, , , toBrowser, fromBrowser] = child.stdio;

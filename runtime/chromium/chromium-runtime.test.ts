@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -13,6 +14,10 @@ let desktop: RealDesktop;
 
 beforeAll(async () => {
   application = await createTestApplication();
+  // Left by a browser that was cut off, on a computer that had another name then.
+  const profile = path.join(application.folder, 'data/test/browser');
+  mkdirSync(profile, { recursive: true });
+  symlinkSync('other-computer-4711', path.join(profile, 'SingletonLock'));
   const { open, ...others } = await startTestDesktop(application.folder);
   desktop = { ...others, open: closeAfterTest(open) };
 });
