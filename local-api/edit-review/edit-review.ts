@@ -1,18 +1,18 @@
-import path from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createAiEditFile, isEdited, stableContentHash } from '#shared/files/ai-edits/ai-edit-diff.ts';
 import type { AiEditFile, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
 import { joinTexts } from '#shared/files/merge-texts.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
 import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
+import { takeBreaks } from '../take-breaks.ts';
 import { BaselineTexts } from './baseline-texts.ts';
 import { createReviewTally, isFull, isReviewed, readReviewText, readReviewTexts } from './review-texts.ts';
 import { createTurnEdits, type TextChange, type TurnEdits } from './turn-edits.ts';
 
 /*
  * Shows the user what others have done to a folder: agents, scripts, programs in a terminal. The texts of its files are
- * kept as the application last knew them, and compared with what the files hold after a change.
+ * kept as the application last knew them, and compared with what the files hold after a change. All root paths are
+ * canonical.
  */
 
 interface ReviewState {
@@ -43,8 +43,6 @@ const MAX_PENDING_PATHS = 4096;
 const MAX_GONE_TEXTS = 200;
 /** Characters in the hunks of one request: the application stands still while it is sent. */
 const MAX_REQUEST_LENGTH = 512 * 1024;
-/** After so long, whatever else the process has to do comes first. */
-const LONGEST_STEP_MS = 10;
 /** As many conversations as somebody has open at once, and looks at again. */
 const MAX_TURN_REQUESTS = 8;
 
@@ -59,7 +57,7 @@ export async function initializeWorkspaceEditReview(rootPath: string): Promise<v
 }
 
 export function getLatestWorkspaceEditReviewRequest(rootPath: string): AiEditRequest | null {
-  return reviews.get(path.resolve(rootPath))?.latestRequest ?? null;
+  return reviews.get(rootPath)?.latestRequest ?? null;
 }
 
 /** Somebody has changed this file or folder; null when it may have been any. */
@@ -129,7 +127,7 @@ export function endTurnReview(rootPath: string, turnId: string): Promise<AiEditR
  * text would look like that of somebody else.
  */
 export function holdBackWorkspaceEditReviewPath(rootPath: string, relativePath: string): () => void {
-  const ownSaves = reviews.get(path.resolve(rootPath))?.ownSaves;
+  const ownSaves = reviews.get(rootPath)?.ownSaves;
   const save = { path: relativePath };
   ownSaves?.add(save);
   return () => void ownSaves?.delete(save);
@@ -151,7 +149,7 @@ export async function absorbWorkspaceEditReviewPath(
   edit?: SavedEdit,
 ): Promise<void> {
   const changedPath = normalizeEntryPath(relativePath);
-  const state = reviews.get(path.resolve(rootPath));
+  const state = reviews.get(rootPath);
   if (!state || !isReviewed(changedPath)) return;
   await steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
@@ -172,7 +170,7 @@ export async function absorbWorkspaceEditReviewPath(
 
 /** The user has had other versions of files put into the folder: what they hold now is nothing to review. */
 export async function absorbReplacedTexts(rootPath: string): Promise<void> {
-  const state = reviews.get(path.resolve(rootPath));
+  const state = reviews.get(rootPath);
   if (!state) return;
   await steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
@@ -186,12 +184,13 @@ export async function absorbReplacedTexts(rootPath: string): Promise<void> {
 }
 
 export function disposeWorkspaceEditReview(rootPath: string): void {
-  reviews.delete(path.resolve(rootPath));
+  reviews.delete(rootPath);
 }
 
-function getReviewState(folderPath: string): ReviewState {
-  const rootPath = path.resolve(folderPath);
-  const state = reviews.get(rootPath) ?? {
+function getReviewState(rootPath: string): ReviewState {
+  const known = reviews.get(rootPath);
+  if (known) return known;
+  const state: ReviewState = {
     rootPath,
     baseline: null,
     fsIdentity: null,
@@ -259,12 +258,9 @@ async function createRequest(
   state.nextRequestIndex += 1;
   const files: AiEditFile[] = [];
   let length = 0;
-  let start = performance.now();
+  const takeBreak = takeBreaks();
   for (const { path: filePath, before, after } of changes) {
-    if (performance.now() - start > LONGEST_STEP_MS) {
-      await nextTurn();
-      start = performance.now();
-    }
+    await takeBreak();
     const status = before === null ? 'created' : after === null ? 'deleted' : 'modified';
     const texts = { before: before ?? '', after: after ?? '' };
     const file = createAiEditFile({ requestId, path: filePath, ...texts, status });

@@ -4,6 +4,7 @@ import { resolveLocalWorkspaceIdentity } from './workspace-identity.ts';
 import { isKernelFolder } from './kernel-folders.ts';
 import { joinRelativePath, parentOfRelativePath } from './path-policy.ts';
 import { readEntries, readStatus } from './quick-reads.ts';
+import { takeBreaks } from '../take-breaks.ts';
 
 export interface FolderTreeChange {
   readonly kind: 'rename' | 'change';
@@ -137,8 +138,10 @@ export function watchEachFolder(
   /** Begins after the watch, so that no entry falls between the two. */
   async function listFolder(folderPath: string): Promise<void> {
     const entries = await readEntries(path.join(rootPath, folderPath));
-    if (closed) return;
+    const takeBreak = takeBreaks();
     for (const entry of entries) {
+      await takeBreak();
+      if (closed) return;
       const isFolder = entry.isDirectory();
       if (!isFolder && !isReady) continue;
       const entryPath = joinRelativePath(folderPath, entry.name);

@@ -12,16 +12,25 @@ export interface QuietTimer {
  */
 export function createQuietTimer(action: () => void, quietMs: number, longestMs: number): QuietTimer {
   let timer: NodeJS.Timeout | null = null;
-  let lastMoment = 0;
+  let firstTouch = 0;
+  let lastTouch = 0;
 
+  /** May be called thousands of times at once, so it leaves the timer alone. */
   function touch(): void {
-    const now = performance.now();
-    if (timer === null) {
-      lastMoment = now + longestMs;
-      timer = setTimeout(run, quietMs).unref();
-    } else if (now + quietMs <= lastMoment) {
-      timer.refresh();
-    }
+    lastTouch = performance.now();
+    if (timer !== null) return;
+    firstTouch = lastTouch;
+    wait(quietMs);
+  }
+
+  function wait(ms: number): void {
+    timer = setTimeout(runWhenQuiet, ms).unref();
+  }
+
+  function runWhenQuiet(): void {
+    const left = Math.min(lastTouch + quietMs, firstTouch + longestMs) - performance.now();
+    if (left >= 1) wait(left);
+    else run();
   }
 
   function run(): void {
