@@ -46,7 +46,7 @@ async function open(
       />
     </div>,
   );
-  await expect.element(row('one.md')).toBeInTheDocument();
+  await expect.element(page.getByRole('treeitem').first()).toBeInTheDocument();
   const state = () => states.at(-1)!;
   return { state, selected: () => state().selectedPaths };
 }
@@ -69,6 +69,17 @@ test('a range begins where the user has last been', async () => {
     expect(selected()).toEqual(['docs', 'docs/inside.md', 'one.md', 'two.md', 'three.md']),
   );
   expect(document.getSelection()!.toString()).toBe('');
+});
+
+test('files are marked without their projects, which would stand for all that is in them', async () => {
+  const project = (path: string) => ({ ...describe(path, 'folder'), workspaceFolderRoot: true });
+  const { selected } = await open(undefined, {
+    listChildren: async (folder) =>
+      folder === null ? ['Garden', 'Kitchen'].map(project) : [describe(`${folder}/of ${folder}.md`)],
+  });
+  await row('of Garden.md').click();
+  await row('of Kitchen.md').click({ modifiers: ['Shift'] });
+  await vi.waitFor(() => expect(selected()).toEqual(['Garden/of Garden.md', 'Kitchen/of Kitchen.md']));
 });
 
 test('a document that cannot be left stays, with its selection, and says why', async () => {

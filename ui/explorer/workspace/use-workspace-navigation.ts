@@ -63,6 +63,16 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
   const change = (update: (known: View) => Partial<View>) =>
     setView((known) => (known.tree === tree ? { ...known, ...update(known) } : known));
 
+  /** Among other rows, a project would stand for all its files, and it can be neither copied nor moved. */
+  const withoutProjects = (selection: WorkspaceSelection): WorkspaceSelection => {
+    if (selection.paths.size < 2) return selection;
+    const paths = new Set(selection.paths);
+    for (const { path, workspaceFolderRoot } of tree.getState().nodes) {
+      if (workspaceFolderRoot) paths.delete(path);
+    }
+    return { ...selection, paths };
+  };
+
   const requestActiveNodeChange = useStableEventCallback(async (node: DataNode | null) => {
     const path = node?.path ?? null;
     lastRequest.current += 1;
@@ -80,7 +90,9 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
 
   const activateNode = useStableEventCallback(
     async (node: DataNode, intent: ExplorerSelectionIntent = {}) => {
-      const selection = selectRow(view.selection, node.path, intent, activePath, getVisiblePaths);
+      const selection = withoutProjects(
+        selectRow(view.selection, node.path, intent, activePath, getVisiblePaths),
+      );
       tree.dismissErrors();
       const tracker = getRendererPerformanceTracker();
       const opening = isDocumentDataNode(node) ? tracker.beginFileSelection(node.path) : '';
@@ -90,9 +102,8 @@ export function useWorkspaceNavigation(options: WorkspaceNavigationOptions): Wor
   );
 
   const selectAll = useStableEventCallback(() => {
-    // The folders of the window themselves can be neither copied nor moved.
-    const paths = getVisiblePaths().filter((path) => !tree.find(path)?.workspaceFolderRoot);
-    change(({ selection }) => ({ selection: { ...selection, paths: new Set(paths) } }));
+    const paths = new Set(getVisiblePaths());
+    change(({ selection }) => ({ selection: withoutProjects({ ...selection, paths }) }));
   });
 
   useEffect(
