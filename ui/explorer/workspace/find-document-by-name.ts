@@ -13,10 +13,11 @@ export async function findDocumentByName(
   name: string,
 ): Promise<string | null> {
   let level = folders;
-  for (let left = MOST_FOLDERS; level.length > 0 && left > 0; left -= level.length) {
-    const listings = await mapWithLimit(level.slice(0, left), AT_ONCE, (path) =>
-      port.listChildren(path).catch(() => []),
-    );
+  let left = MOST_FOLDERS;
+  while (level.length > 0 && left > 0) {
+    const listed = level.slice(0, left);
+    left -= listed.length;
+    const listings = await mapWithLimit(listed, AT_ONCE, (path) => port.listChildren(path).catch(() => []));
     const entries = listings.flat();
     const found = entries.find((entry) => entry.type !== 'folder' && isNamed(entry.name, name));
     if (found) return found.path;
