@@ -9,6 +9,7 @@ test.each([
   ['two', conflict('1\n', '2\n') + conflict('3\n', '4\n', ''), '1\n3\n', '2\n4\n'],
   ['an empty side', `a\n${conflict('1\n', '')}b`, 'a\n1\nb', 'a\nb'],
   ['CR LF', conflict('1\n', '2\n').replaceAll('\n', '\r\n'), '1\r\n', '2\r\n'],
+  ['a very long side', conflict('1\n'.repeat(200_000), ''), '1\n'.repeat(200_000), ''],
   ['a side with another opening', conflict('<<<<<<< x\n', ''), '<<<<<<< x\n', ''],
   ['no end', '<<<<<<< a\n1\n=======\n2\n', '<<<<<<< a\n1\n=======\n2\n', '<<<<<<< a\n1\n=======\n2\n'],
 ])('a text with %s', (_, text, ours, theirs) => {

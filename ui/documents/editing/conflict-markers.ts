@@ -24,21 +24,26 @@ export function parseConflictMarkers(text: string): readonly ConflictBlock[] {
   if (!text.includes(OPENING)) return [];
   const lines = text.split('\n');
   const blocks: ConflictBlock[] = [];
-  for (let startLine = 0; startLine < lines.length; startLine += 1) {
-    if (!lines[startLine]!.startsWith(OPENING)) continue;
-    const separator = lines.findIndex((line, at) => at > startLine && line.trimEnd() === SEPARATOR);
-    const endLine =
-      separator < 0 ? -1 : lines.findIndex((line, at) => at > separator && line.startsWith(CLOSING));
-    if (endLine < 0) break; // nor can a later one be complete
-    blocks.push({
-      startLine,
-      endLine,
-      ours: lines.slice(startLine + 1, separator).join('\n'),
-      theirs: lines.slice(separator + 1, endLine).join('\n'),
-      oursLabel: lines[startLine]!.slice(OPENING.length).trim(),
-      theirsLabel: lines[endLine]!.slice(CLOSING.length).trim(),
-    });
-    startLine = endLine;
+  let startLine = -1;
+  let separator = -1;
+  // One pass, however many markers there are: a block takes the first of each that comes.
+  for (const [at, line] of lines.entries()) {
+    if (startLine < 0) {
+      if (line.startsWith(OPENING)) startLine = at;
+    } else if (separator < 0) {
+      if (line.trimEnd() === SEPARATOR) separator = at;
+    } else if (line.startsWith(CLOSING)) {
+      blocks.push({
+        startLine,
+        endLine: at,
+        ours: lines.slice(startLine + 1, separator).join('\n'),
+        theirs: lines.slice(separator + 1, at).join('\n'),
+        oursLabel: lines[startLine]!.slice(OPENING.length).trim(),
+        theirsLabel: line.slice(CLOSING.length).trim(),
+      });
+      startLine = -1;
+      separator = -1;
+    }
   }
   return blocks;
 }
@@ -49,11 +54,13 @@ export function resolveConflictMarkers(
   choice: ConflictChoice | ((block: ConflictBlock) => string | null),
 ): string {
   const lines = text.split('\n');
-  for (const block of parseConflictMarkers(text).toReversed()) {
+  const parts: string[][] = [];
+  let next = 0;
+  for (const block of parseConflictMarkers(text)) {
     const kept = typeof choice === 'function' ? choice(block) : block[choice];
     if (kept === null) continue;
-    const { startLine, endLine } = block;
-    lines.splice(startLine, endLine - startLine + 1, ...(kept === '' ? [] : kept.split('\n')));
+    parts.push(lines.slice(next, block.startLine), kept === '' ? [] : [kept]);
+    next = block.endLine + 1;
   }
-  return lines.join('\n');
+  return [...parts, lines.slice(next)].flat().join('\n');
 }
