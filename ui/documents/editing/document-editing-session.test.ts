@@ -318,6 +318,15 @@ test('a file that is deleted and comes back gets what had not been saved', async
   expect(editor.editable).toBe(true);
 });
 
+test('what the user gives up of a deleted file no longer counts as unsaved', () => {
+  const { type, session, text } = open('one');
+  type('!');
+  session.markStorageUnavailable({ message: 'gone' });
+  session.discardChanges();
+  const { currentRevision, persistedRevision } = session.getState();
+  expect([text(), currentRevision]).toEqual(['one', persistedRevision]);
+});
+
 test('the newest text goes from one editor to the next, and an earlier one never returns', async () => {
   const { type, answer, disk, session, show, hide } = open('one');
   session.setSaveMode('manual');

@@ -205,8 +205,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   /** Gives up what has not been stored, because the user wants it so. */
   discardChanges(): void {
-    this.#holders.replace(this.#stored.current.content);
+    const text = this.#holders.replace(this.#stored.current.content);
     this.#storedEdits = this.#edits;
+    this.#currentRevision = text?.revision ?? null;
+    this.#persistedRevision = this.#currentRevision;
     this.#replaced = [];
     this.#error = null;
     this.#endEpoch();
