@@ -263,11 +263,9 @@ function isDuration(value: number): boolean {
 }
 
 /** A map remembers the order in which its keys came. */
-function dropOldest<Value>(map: Map<string, Value>, limit: number): Value | undefined {
-  const [oldest] = map;
-  if (!oldest || map.size <= limit) return undefined;
-  map.delete(oldest[0]);
-  return oldest[1];
+function dropOldest(map: Map<string, unknown>, limit: number): void {
+  const [oldest] = map.keys();
+  if (oldest !== undefined && map.size > limit) map.delete(oldest);
 }
 
 /** All 0 when there are none. */
