@@ -109,7 +109,7 @@ function portFiles(folder: string): readonly string[] {
 }
 
 /** Those of the processes that still run, with all that came from them. */
-function livingFamily(pids: readonly number[]): readonly number[] {
+export function livingFamily(pids: readonly number[]): readonly number[] {
   const living = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,stat='], { encoding: 'utf8' })
     .trim()
     .split('\n')
