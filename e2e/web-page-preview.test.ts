@@ -1,11 +1,9 @@
-import { once } from 'node:events';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { Page } from 'playwright';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { openTestServer } from '#local-api/test-server.ts';
 import { toLoadableAddress } from '#ui/core/loadable-address.ts';
 import { startApplication } from './application.ts';
 
@@ -55,13 +53,11 @@ async function show(window: Page, url: string, sandbox: string | null) {
 
 test('a web page of a project is shown with what lies beside it, and does and loads nothing else', async () => {
   const heard: (string | undefined)[] = [];
-  const outside = createServer(({ url }, answer) => {
+  const outside = await openTestServer(({ url }, answer) => {
     heard.push(url);
     answer.end();
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void outside.close());
-  await once(outside, 'listening');
-  const page = pageThatTells(`http://127.0.0.1:${(outside.address() as AddressInfo).port}`);
+  });
+  const page = pageThatTells(outside);
   const rootPath = makeTestFolder();
   const site = path.join(rootPath, 'site');
   mkdirSync(site);

@@ -1,17 +1,10 @@
-import { once } from 'node:events';
-import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import type { RequestListener } from 'node:http';
+import { expect, test } from 'vitest';
+import { openTestServer } from '../test-server.ts';
 import { waitForHealth } from './wait-for-health.ts';
 
 async function ask(answer: RequestListener, ending = new AbortController()): Promise<boolean> {
-  const server = createServer(answer).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  await once(server, 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const url = `${await openTestServer(answer)}/`;
   return waitForHealth({ url, expectStatus: 200, host: 'own.localhost' }, ending.signal);
 }
 

@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { ServerResponse } from 'node:http';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { openTestServer } from '#local-api/test-server.ts';
 import { downloadFile } from './download-file.ts';
 
 const CONTENT = 'all of the agent';
@@ -15,18 +14,12 @@ async function download(
   answer: (response: ServerResponse) => void,
   { signal = new AbortController().signal, silenceMs = 30_000 } = {},
 ) {
-  const server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
+  const address = await openTestServer((_, response) => answer(response));
   const destination = path.join(makeTestFolder(), 'artifact.tgz');
   const digest = createHash('sha512').update(CONTENT).digest('base64');
   await downloadFile({ url: 'https://agents.example/agent.tgz', algorithm: 'sha512', digest }, destination, {
     signal,
-    fetch: (_, options) => fetch(`http://127.0.0.1:${port}/`, options),
+    fetch: (_, options) => fetch(address, options),
     maxBytes: CONTENT.length,
     silenceMs,
   });

@@ -1,9 +1,8 @@
 import { generateKeyPairSync, sign, type KeyObject } from 'node:crypto';
-import { once } from 'node:events';
-import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import type { ServerResponse } from 'node:http';
+import { expect, test } from 'vitest';
 import { createDesktopTarget } from '#shared/desktop/platform-contract.ts';
+import { openTestServer } from '../test-server.ts';
 import { readReleaseFeed } from './release-feed.ts';
 
 const maker = generateKeyPairSync('ed25519');
@@ -24,13 +23,7 @@ const artifact = {
 const release = { channel: 'stable', version: '1.5.0', tag: 'v1.5.0', artifact };
 
 async function read(answer: (response: ServerResponse) => void, signal = new AbortController().signal) {
-  const server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  await once(server, 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/latest`;
+  const url = `${await openTestServer((_, response) => answer(response))}/latest`;
   const target = createDesktopTarget({ platform: 'linux', arch: 'x64' });
   return readReleaseFeed({ url, publicKeys, channel: 'stable', target }, signal);
 }

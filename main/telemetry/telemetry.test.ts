@@ -1,9 +1,8 @@
-import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { openTestServer } from '#local-api/test-server.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { codeOf } from '#shared/coded-error.ts';
 import { resolveDesktopBuildIdentity } from '#shared/desktop/desktop-build-identity.ts';
@@ -23,13 +22,8 @@ async function serve(status: number) {
     });
     response.writeHead(status, { location: '/elsewhere' }).end();
   };
-  const server = createServer((request, response) => void answer(request, response)).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  await once(server, 'listening');
-  return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, received };
+  const address = await openTestServer((request, response) => void answer(request, response));
+  return { address, received };
 }
 
 test('an installation is counted as soon as its user allows it', async () => {
