@@ -1,12 +1,10 @@
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
-import { startApplication } from './application.ts';
-import { loadDesktopBuildInfo } from './launch/build-info.ts';
-import { startPageEngine } from './launch/page-engine.ts';
+import { startTestApplication } from './start-test-application.ts';
 
 let folder: string;
 let notes: string;
@@ -16,8 +14,6 @@ beforeEach(async () => {
   folder = makeTestFolder();
   notes = path.join(folder, 'notes');
   await mkdir(notes);
-  await mkdir(path.join(folder, 'application'));
-  await symlink(path.resolve('locales'), path.join(folder, 'application/locales'));
   fake = createFakeRuntime({ folder });
   vi.spyOn(console, 'info').mockImplementation(() => {});
 });
@@ -30,15 +26,7 @@ async function start({
   workspacePath = null as string | null,
   saves = async (_page: FakePage) => true,
 } = {}) {
-  startPageEngine(fake.runtime);
-  await startApplication({
-    runtime: fake.runtime,
-    buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
-    appName: 'MarroVek',
-    userDataPath: path.join(folder, 'data'),
-    iconPath: null,
-    launchIntent: { version: 1, workspacePath },
-  });
+  await startTestApplication(fake.runtime, workspacePath);
   const answering = new Set<FakePage>();
   return () =>
     fake.runtime.windows().map((window) => {

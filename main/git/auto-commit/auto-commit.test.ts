@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
@@ -7,9 +7,7 @@ import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { AppWindow } from '#runtime/port.ts';
 import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
-import { startApplication } from '../../application.ts';
-import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
-import { startPageEngine } from '../../launch/page-engine.ts';
+import { startTestApplication } from '../../start-test-application.ts';
 
 let folder: string;
 let project: string;
@@ -21,8 +19,6 @@ beforeEach(() => {
   folder = makeTestFolder();
   project = path.join(folder, 'garden');
   mkdirSync(project);
-  mkdirSync(path.join(folder, 'application'));
-  symlinkSync(path.resolve('locales'), path.join(folder, 'application/locales'));
   git('init', '--quiet');
   git('config', 'user.name', 'Ada');
   git('config', 'user.email', 'ada@example.org');
@@ -43,15 +39,7 @@ async function openProject(): Promise<{ readonly page: FakePage; readonly window
         page.send('document-session:flush-result', { ...Object(request), ok: true }),
       ),
   });
-  startPageEngine(fake.runtime);
-  await startApplication({
-    runtime: fake.runtime,
-    buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
-    appName: 'MarroVek',
-    userDataPath: path.join(folder, 'data'),
-    iconPath: null,
-    launchIntent: { version: 1, workspacePath: project },
-  });
+  await startTestApplication(fake.runtime, project);
   const window = fake.runtime.windows()[0]!;
   const page = fake.inside(window.page);
   await page.request('window:get-initial-workspace');

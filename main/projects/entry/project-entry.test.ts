@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, stat, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -9,9 +9,7 @@ import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
 import type { ProjectLocationGrant } from '#shared/projects/project-entry-records.ts';
-import { startApplication } from '../../application.ts';
-import { loadDesktopBuildInfo } from '../../launch/build-info.ts';
-import { startPageEngine } from '../../launch/page-engine.ts';
+import { startTestApplication } from '../../start-test-application.ts';
 
 let folder: string;
 let projects: string;
@@ -21,20 +19,10 @@ let page: FakePage;
 beforeEach(async () => {
   folder = makeTestFolder();
   projects = path.join(folder, 'projects');
-  for (const name of ['projects', 'application']) await mkdir(path.join(folder, name));
-  for (const name of ['locales', 'assets'])
-    await symlink(path.resolve(name), path.join(folder, 'application', name));
+  await mkdir(projects);
   fake = createFakeRuntime({ folder });
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  startPageEngine(fake.runtime);
-  await startApplication({
-    runtime: fake.runtime,
-    buildInfo: loadDesktopBuildInfo({ facts: fake.runtime.facts }),
-    appName: 'MarroVek',
-    userDataPath: path.join(folder, 'data'),
-    iconPath: null,
-    launchIntent: { version: 1, workspacePath: null },
-  });
+  await startTestApplication(fake.runtime);
   page = fake.inside(fake.runtime.windows()[0]!.page);
 
   const origin = path.join(folder, 'remote/ada/notes.git');

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DocumentPersistenceRequest } from '../../core/document-persistence.ts';
 import { createDice } from '../../fixtures/dice.ts';
-import { DocumentEditingSession } from './document-editing-session.ts';
+import { createSavedFile } from '../../fixtures/saved-file.ts';
 import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
 
 /*
@@ -27,24 +26,10 @@ test.each<[string, number, (text: string, round: number) => string]>([
   ['writes back what it has read', 30, (text) => text],
 ])('nothing that is typed goes away while a program %s', async (_, programMs, change) => {
   const { below } = createDice(programMs);
-  const disk = { text: FIRST_TEXT };
-  const versionOf = (text: string): string => `of ${text}`;
-  async function persist({ content, baseVersion }: DocumentPersistenceRequest) {
-    await wait(5 + below(10));
-    const version = versionOf(disk.text);
-    if (version !== baseVersion) return { ok: false, kind: 'conflict', content: disk.text, version } as const;
-    disk.text = content;
-    return { ok: true, version: versionOf(content) } as const;
-  }
-  const session = new DocumentEditingSession({
-    documentId: 'a.md',
-    initialContent: disk.text,
-    initialVersion: versionOf(disk.text),
-    saveMode: 'auto',
-    persistence: { kind: 'local-fs', storageIdentity: 'test', persist },
-  });
-  const editor = new TextViewDocumentModel(disk.text);
-  let cursor = disk.text.length;
+  const file = createSavedFile(FIRST_TEXT, () => wait(5 + below(10)));
+  const session = file.open('a.md');
+  const editor = new TextViewDocumentModel(file.text);
+  let cursor = file.text.length;
   editor.subscribeTransactions((transaction) => {
     const isExternal = transaction.annotation(externalDocumentUpdate);
     cursor = transaction.changes.mapPos(cursor, isExternal ? -1 : 1);
@@ -64,11 +49,11 @@ test.each<[string, number, (text: string, round: number) => string]>([
   async function runProgram(): Promise<void> {
     for (let round = 0; performance.now() < LAST_WORD_MS; round += 1) {
       await wait(300 + below(700));
-      const read = disk.text;
+      const read = file.text;
       await wait(programMs);
-      disk.text = change(read, round);
+      file.text = change(read, round);
       await wait(50);
-      session.reconcileExternalBaseline(disk.text, versionOf(disk.text));
+      session.reconcileExternalBaseline(file.text, file.text);
     }
   }
   const notice = vi.fn();
@@ -77,7 +62,7 @@ test.each<[string, number, (text: string, round: number) => string]>([
   void runProgram();
   await vi.advanceTimersByTimeAsync(2 * LAST_WORD_MS);
 
-  expect(WORDS.filter((word) => !disk.text.includes(word))).toEqual([]);
-  expect(editor.readSnapshot().content).toBe(disk.text);
+  expect(WORDS.filter((word) => !file.text.includes(word))).toEqual([]);
+  expect(editor.readSnapshot().content).toBe(file.text);
   expect(notice).not.toHaveBeenCalled();
 });

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DocumentPersistenceRequest } from '../../core/document-persistence.ts';
-import { DocumentEditingSession } from '../../documents/editing/document-editing-session.ts';
 import { createDice } from '../../fixtures/dice.ts';
+import { createSavedFile } from '../../fixtures/saved-file.ts';
 import { CsvDocumentModel } from './csv-document-model.ts';
 import { mergeTables } from './merge-tables.ts';
 
@@ -55,23 +54,9 @@ test.each<[string, (text: string, round: number) => string]>([
   ['counts in all rows', (text, round) => text.replace(/^(\d.*),.*$/gm, `$1,${round}`)],
 ])('no letter of a cell goes away while a program %s', async (_, change) => {
   const { below } = createDice(5);
-  const disk = { text: 'id,name,count\n1,ann,0\n2,,0\n3,cid,0\n' };
-  const versionOf = (text: string): string => `of ${text}`;
-  async function persist({ content, baseVersion }: DocumentPersistenceRequest) {
-    await wait(5 + below(10));
-    const version = versionOf(disk.text);
-    if (version !== baseVersion) return { ok: false, kind: 'conflict', content: disk.text, version } as const;
-    disk.text = content;
-    return { ok: true, version: versionOf(content) } as const;
-  }
-  const session = new DocumentEditingSession({
-    documentId: 'a.csv',
-    initialContent: disk.text,
-    initialVersion: versionOf(disk.text),
-    saveMode: 'auto',
-    persistence: { kind: 'local-fs', storageIdentity: 'test', persist },
-  });
-  const model = new CsvDocumentModel('a.csv', disk.text, ',');
+  const file = createSavedFile('id,name,count\n1,ann,0\n2,,0\n3,cid,0\n', () => wait(5 + below(10)));
+  const session = file.open('a.csv');
+  const model = new CsvDocumentModel('a.csv', file.text, ',');
   const { id } = model.getSnapshot().rows[2]!;
   session.attachSource(model);
 
@@ -88,9 +73,9 @@ test.each<[string, (text: string, round: number) => string]>([
   let isOver = false;
   async function run(): Promise<void> {
     for (let round = 1; !isOver; round += 1) {
-      disk.text = change(disk.text, round);
+      file.text = change(file.text, round);
       await wait(10 + below(20));
-      session.reconcileExternalBaseline(disk.text, versionOf(disk.text));
+      session.reconcileExternalBaseline(file.text, file.text);
       await wait(200 + below(200));
     }
   }
@@ -98,8 +83,8 @@ test.each<[string, (text: string, round: number) => string]>([
   const written = write().then(() => void (isOver = true));
   await vi.advanceTimersByTimeAsync(60_000);
   await Promise.all([written, program, session.flushCurrent()]);
-  expect(disk.text).toMatch(new RegExp(`^2,${words},\\d+$`, 'm'));
-  const widths = disk.text
+  expect(file.text).toMatch(new RegExp(`^2,${words},\\d+$`, 'm'));
+  const widths = file.text
     .trimEnd()
     .split('\n')
     .map((line) => line.split(',').length);

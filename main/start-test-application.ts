@@ -1,0 +1,28 @@
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import type { DesktopRuntime } from '#runtime/port.ts';
+import { startApplication } from './application.ts';
+import { loadDesktopBuildInfo } from './launch/build-info.ts';
+import { startPageEngine } from './launch/page-engine.ts';
+
+/** For tests: the whole application, as `main.ts` starts it, on the desktop in memory. */
+export async function startTestApplication(
+  runtime: DesktopRuntime,
+  workspacePath: string | null = null,
+): Promise<void> {
+  const { application, applicationData } = runtime.facts.folders;
+  mkdirSync(application, { recursive: true });
+  for (const name of ['locales', 'assets', 'resources']) {
+    const place = path.join(application, name);
+    if (!existsSync(place)) symlinkSync(path.resolve(name), place);
+  }
+  startPageEngine(runtime);
+  await startApplication({
+    runtime,
+    buildInfo: loadDesktopBuildInfo(runtime),
+    appName: 'MarroVek',
+    userDataPath: applicationData,
+    iconPath: null,
+    launchIntent: { version: 1, workspacePath },
+  });
+}
