@@ -33,9 +33,9 @@ function findBlockEdge(state: EditorState): BlockEdge | null {
   return { ...block, side: main.head === block.to ? 'after' : 'before' };
 }
 
-/** The block whose drawing covers the position, or ends there. */
-export function findDrawnBlock(state: EditorState, position: number): SourceRange | null {
-  return getDrawnBlocks(state, position, position)[0] ?? null;
+/** The block whose drawing covers the position, or ends there. A widget that has left the text has no position. */
+export function findDrawnBlock(state: EditorState, position: number | null): SourceRange | null {
+  return position === null ? null : (getDrawnBlocks(state, position, position)[0] ?? null);
 }
 
 /** Those that touch the range, as whole lines. */
@@ -77,7 +77,7 @@ function makeRoom(view: EditorView): boolean {
 export function leaveBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
   view.focus(); // a field writes its last letters when it loses that
   const { state } = view;
-  const block = position === null ? null : findDrawnBlock(state, position);
+  const block = findDrawnBlock(state, position);
   if (!block) return;
   const isAtEnd = side === 'before' ? block.from === 0 : block.to === state.doc.length;
   if (isAtEnd && !state.readOnly) {
@@ -101,7 +101,7 @@ export function leaveBlock(view: EditorView, position: number | null, side: 'bef
 export function selectBeyondBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
   view.focus();
   const { state } = view;
-  const block = position === null ? null : findDrawnBlock(state, position);
+  const block = findDrawnBlock(state, position);
   if (!block) return;
   const [anchor, head] = side === 'before' ? [block.to, block.from - 1] : [block.from, block.to + 1];
   view.dispatch({
@@ -147,7 +147,7 @@ function leaveByPress({ button, detail, shiftKey, clientY }: MouseEvent, view: E
 
 /** Takes the block away and leaves the caret in its place. */
 export function deleteBlock(view: EditorView, position: number | null): void {
-  const block = position === null ? null : findDrawnBlock(view.state, position);
+  const block = findDrawnBlock(view.state, position);
   if (!block || view.state.readOnly) return;
   view.focus();
   view.dispatch({

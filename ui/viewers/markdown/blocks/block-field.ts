@@ -87,7 +87,7 @@ export function connectBlockField(
 
   function finish(): void {
     const position = getPosition();
-    const block = position === null ? null : findDrawnBlock(view.state, position);
+    const block = findDrawnBlock(view.state, position);
     if (field.value === given || !block) return;
     forceParsing(view, block.to, Infinity); // no further
     commitRest('input');

@@ -105,7 +105,7 @@ function pressBeside(view: EditorView, element: HTMLElement, event: MouseEvent):
   if (event.button !== 0 || event.defaultPrevented || view.state.readOnly || element.contains(control))
     return;
   const position = getMappedWidgetPosition(view, element);
-  const block = position === null ? null : findDrawnBlock(view.state, position);
+  const block = findDrawnBlock(view.state, position);
   if (!block) return;
   event.preventDefault();
   const { top, bottom } = element.getBoundingClientRect();

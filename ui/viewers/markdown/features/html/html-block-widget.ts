@@ -31,10 +31,7 @@ const htmlBlock: BlockKind<HtmlBlock> = {
       element,
       presentation: 'block',
       caretOffset: 0,
-      getRange() {
-        const position = getPosition();
-        return position === null ? null : findDrawnBlock(view.state, position);
-      },
+      getRange: () => findDrawnBlock(view.state, getPosition()),
     });
     element.append(createSourceToggle(block, showSource));
     const surface = appendElement(element, 'div', 'cm-md-html-rendered-surface');

@@ -65,10 +65,7 @@ const mathBlock: BlockKind<Formula> = {
       element: formula,
       presentation: 'block',
       caretOffset: 3,
-      getRange() {
-        const position = getPosition();
-        return position === null ? null : findDrawnBlock(view.state, position);
-      },
+      getRange: () => findDrawnBlock(view.state, getPosition()),
     });
     const show = ({ source }: Formula) => drawFormula(view, formula, source, true);
     show(first);

@@ -40,10 +40,7 @@ const videoBlock: BlockKind<Video> = {
         element: words,
         presentation: 'block',
         caretOffset: 3,
-        getRange() {
-          const position = block.getPosition();
-          return position === null ? null : findDrawnBlock(view.state, position);
-        },
+        getRange: () => findDrawnBlock(view.state, block.getPosition()),
       });
       const showPlayer = () => {
         rememberPictureSize(href, player.videoWidth, player.videoHeight);

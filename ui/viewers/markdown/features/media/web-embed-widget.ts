@@ -22,10 +22,7 @@ const webEmbedBlock: BlockKind<Embed> = {
       element: frame,
       presentation: 'block',
       caretOffset: 1,
-      getRange() {
-        const position = block.getPosition();
-        return position === null ? null : findDrawnBlock(view.state, position);
-      },
+      getRange: () => findDrawnBlock(view.state, block.getPosition()),
     });
     element.append(createSourceToggle(block, showSource)); // the page lies over all of the frame
     let current = new AbortController();

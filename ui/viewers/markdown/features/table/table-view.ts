@@ -163,7 +163,7 @@ export class TableView {
   #findCaretPlace(): MarkdownTableFocusTarget | null {
     const { view } = this.block;
     const position = view.plugin(tableCaretPlace)?.position ?? null;
-    const block = position === null ? null : findDrawnBlock(view.state, position);
+    const block = findDrawnBlock(view.state, position);
     return block && findCellAt(this.table, position! - findTextStart(view.state, block.from));
   }
 
@@ -409,7 +409,7 @@ export class TableView {
   #findSource(): number | null {
     const { view, getPosition } = this.block;
     const position = getPosition();
-    const block = position === null ? null : findDrawnBlock(view.state, position);
+    const block = findDrawnBlock(view.state, position);
     if (!block) return null;
     const start = findTextStart(view.state, block.from);
     return block.to - start === this.table.source.length ? start : null;

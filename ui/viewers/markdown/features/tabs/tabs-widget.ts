@@ -27,10 +27,7 @@ const tabsBlock: BlockKind<Tabs> = {
       element: frame,
       presentation: 'block',
       caretOffset: 1,
-      getRange() {
-        const position = getPosition();
-        return position === null ? null : findDrawnBlock(view.state, position);
-      },
+      getRange: () => findDrawnBlock(view.state, getPosition()),
     });
     signal.addEventListener(
       'abort',
