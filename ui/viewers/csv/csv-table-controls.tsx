@@ -11,7 +11,9 @@ import {
 } from '../table-kit/table-handles.ts';
 import { EditableTableMenu } from '../table-kit/table-menu.tsx';
 import type { CsvColumnLayoutModel } from './column-layout-model.ts';
+import type { CsvDocumentModel, CsvDocumentModelSnapshot } from './csv-document-model.ts';
 import type { CsvTableStructureOperation } from './table-operations.ts';
+import { useActiveCell } from './use-cell-focus.ts';
 
 interface CsvTableControlsProps {
   readonly scrollRef: RefObject<HTMLElement | null>;
@@ -19,14 +21,13 @@ interface CsvTableControlsProps {
   readonly tableRef: RefObject<HTMLTableElement | null>;
   /** With a header 1. */
   readonly headerRows: number;
-  readonly rowCount: number;
-  readonly columnCount: number;
+  readonly model: CsvDocumentModel;
+  readonly state: CsvDocumentModelSnapshot;
   readonly columnLayout: CsvColumnLayoutModel;
   readonly onOperation: (operation: CsvTableStructureOperation) => void;
 }
 
-interface CsvTableMenuTarget {
-  readonly place: EditableTablePlace;
+interface CsvTableMenu {
   /** Opened from a cell, or from the grip of a row or a column. */
   readonly kind: 'cell' | EditableTableAxis;
   readonly point: { readonly clientX: number; readonly clientY: number };
@@ -40,9 +41,17 @@ const MENU_GAP = 4;
 
 /** What moves, resizes and changes whole rows and columns of a table. */
 export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
-  const { scrollRef, surfaceRef, tableRef, headerRows, rowCount, columnCount, columnLayout } = props;
+  const { scrollRef, surfaceRef, tableRef, headerRows, model, state, columnLayout } = props;
+  const { rows, columns, epoch } = state;
   const { t, direction } = useLocalization();
-  const [menu, setMenu] = useState<CsvTableMenuTarget | null>(null);
+  const [menu, setMenu] = useState<CsvTableMenu | null>(null);
+  const { place, activate } = useActiveCell(model, state);
+  const openMenu = useStableEventCallback(
+    ({ rowIndex, columnIndex }: EditableTablePlace, opened: CsvTableMenu): void => {
+      activate({ rowIndex, columnIndex: Math.max(0, columnIndex) }); // the number of a row stands in no column
+      setMenu(opened);
+    },
+  );
   const onOperation = useStableEventCallback(props.onOperation);
   const known = useRef({ headerRows });
   useLayoutEffect(() => void (known.current = { headerRows }), [headerRows]);
@@ -69,11 +78,11 @@ export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
       getParts,
       getGripPoint: (axis, part) => findGripPoint(scrollport, table, axis, part),
       getRowNumber: (rowIndex) => rowIndex + 1 - known.current.headerRows,
-      move(axis, place, target) {
-        if (axis === 'row') onOperation({ type: 'move-row-to', ...place, targetRowIndex: target });
-        else onOperation({ type: 'move-column-to', ...place, targetColumnIndex: target });
+      move(axis, from, target) {
+        if (axis === 'row') onOperation({ type: 'move-row-to', ...from, targetRowIndex: target });
+        else onOperation({ type: 'move-column-to', ...from, targetColumnIndex: target });
       },
-      openMenu: (place, kind, point, onClose) => setMenu({ place, kind, point, onClose }),
+      openMenu: (of, kind, point, onClose) => openMenu(of, { kind, point, onClose }),
     };
     showEditableTableHandles(host);
     listenToColumnResize({
@@ -106,30 +115,32 @@ export function CsvTableControls(props: CsvTableControlsProps): ReactNode {
       (event) => {
         const cell = (event.target as Element).closest<HTMLElement>('td, th');
         const record = cell && getRecordPlace(cell);
-        const place = record ?? (cell && getPlace(cell));
-        const isHeader = place && place.rowIndex < known.current.headerRows;
-        if (!cell || !place || (record && isHeader)) return;
+        const pressed = record ?? (cell && getPlace(cell));
+        const isHeader = pressed && pressed.rowIndex < known.current.headerRows;
+        if (!cell || !pressed || (record && isHeader)) return;
         event.preventDefault();
         const { left, bottom } = cell.getBoundingClientRect();
         const isKey = event.clientX === 0 && event.clientY === 0;
         const point = isKey ? { clientX: left, clientY: bottom + MENU_GAP } : event;
         const kind = record ? 'row' : isHeader ? 'column' : 'cell';
-        setMenu({ place, kind, point, onClose: () => {} });
+        openMenu(pressed, { kind, point, onClose: () => {} });
       },
       { signal },
     );
     return () => abort.abort();
-  }, [scrollRef, surfaceRef, tableRef, columnLayout, onOperation, t]);
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- others may have moved what somebody drags
+  }, [scrollRef, surfaceRef, tableRef, columnLayout, openMenu, onOperation, t, epoch]);
 
-  if (!menu) return null;
-  const { place, kind, point, onClose } = menu;
+  if (menu && !place) setMenu(null); // others have taken its row or its column away
+  if (!menu || !place) return null;
+  const { kind, point, onClose } = menu;
   const sections = getStructureSections({
     t,
     direction,
     place,
     firstRow: headerRows,
-    lastRow: rowCount - 1,
-    lastColumn: columnCount - 1,
+    lastRow: rows.length - 1,
+    lastColumn: columns.length - 1,
     run: (type) => onOperation({ type, ...place }),
   });
   const layout = {

@@ -61,6 +61,15 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
   expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
 });
 
+test('the menu of a row stands for that row, whatever others put above it meanwhile', async () => {
+  const port = open('id,name\n1,beans\n2,peas\n3,leeks\n');
+  await userEvent.click(cell(2, 2), { button: 'right' });
+  port.replaceContent('id,name\n0,kale\n1,beans\n2,peas\n3,leeks\n');
+  await frames();
+  await userEvent.click(page.getByRole('menuitem', { name: 'Delete row' }));
+  expect(port.readSnapshot().content).toBe('id,name\n0,kale\n1,beans\n3,leeks\n');
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {

@@ -310,8 +310,8 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
           surfaceRef={surfaceRef}
           tableRef={tableRef}
           headerRows={headerRows}
-          rowCount={rows.length}
-          columnCount={columns.length}
+          model={model}
+          state={state}
           columnLayout={columnLayout}
           onOperation={(operation) => finish(model.applyStructureOperation(hasHeader, operation))}
         />

@@ -19,7 +19,7 @@ interface ActiveCell {
   readonly activate: (place: CsvTableFocusTarget) => void;
 }
 
-/** The cell in which somebody writes, wherever others move it meanwhile. */
+/** The cell in which somebody writes, or whose menu is open, wherever others move it meanwhile. */
 export function useActiveCell(
   { getSnapshot }: CsvDocumentModel,
   { rows, columns }: CsvDocumentModelSnapshot,
