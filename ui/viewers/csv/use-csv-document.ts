@@ -28,7 +28,7 @@ interface CsvDocument {
 export function useCsvDocument(props: CsvDocumentProps): CsvDocument {
   const { documentPath, content, delimiter, onSourceRevisionChange, onSnapshotPortChange } = props;
   const model = useDocumentModel(
-    `csv:${delimiter}`,
+    delimiter === '\t' ? 'tsv' : 'csv', // commas may become semicolons, and the history stays
     documentPath,
     content,
     () => new CsvDocumentModel(documentPath, content, delimiter),
