@@ -43,3 +43,11 @@ test('an app that was stopped while it started stays so, and a refusal is no err
   await vi.waitFor(() => expect(refused.getState()).toMatchObject({ status: 'stopped', error: null }));
   expect(stopped.getState().status).toBe('stopped');
 });
+
+test('an app that is started again while it still stops is shown as it starts', async () => {
+  const { session } = open(() => new Promise(() => {}));
+  const stopping = session.stop();
+  session.run();
+  await stopping;
+  expect(session.getState().status).toBe('starting');
+});

@@ -76,12 +76,14 @@ export function createAppPreviewSession(apps: AppPreviewController | null, path:
 
   async function stop(): Promise<void> {
     if (!apps?.stop) return;
-    request += 1;
+    const own = ++request;
     try {
       const runtime = await apps.stop(path);
-      store.replace({ status: 'stopped', runtime, error: null, logs: runtime.logs ?? '' });
+      if (own === request)
+        store.replace({ status: 'stopped', runtime, error: null, logs: runtime.logs ?? '' });
     } catch (error) {
-      store.set({ status: 'error', error: { code: 'start-failed', detail: describeError(error) } });
+      if (own === request)
+        store.set({ status: 'error', error: { code: 'start-failed', detail: describeError(error) } });
     }
   }
 
