@@ -39,7 +39,6 @@ export async function measure(): Promise<Figure> {
     arguments: [],
     name: 'Bench',
     heapMegabytes: 512,
-    output: 'ignore',
   });
   const socketPort = await new Promise((resolve) => host.on('message', ({ data }) => resolve(data)));
 

@@ -60,12 +60,10 @@ export interface DesktopRuntime extends Source<RuntimeEvents> {
   /** Null when the file holds no picture. */
   readPicture(path: string): Promise<Picture | null>;
   quit(): void;
-  exit(code: number): void;
 }
 export interface RuntimeEvents {
   'second-launch': { handOver: Wire; argv: readonly string[]; folder: string };
   activated: void;
-  'window-focused': AppWindow;
   'last-window-closed': void;
   'quit-asked': Refusable;
   quitting: void;
@@ -136,7 +134,6 @@ export interface WindowEvents {
   hidden: void;
   minimized: void;
   restored: void;
-  resized: void;
   'full-screen': boolean;
 }
 export interface ChildView {
@@ -225,8 +222,8 @@ export interface WebSession {
   rule(rules: SessionRules): void;
   serve(scheme: string, answer: (request: Request) => Response | Promise<Response>): Off;
   resolveHost(name: string): Promise<readonly string[]>;
-  /** Closes every connection and clears all stored data. */
-  wipe(): Promise<void>;
+  /** No page needs a private session any more. What it stored went with its pages, and its addresses answer nobody. */
+  end(): void;
 }
 export interface SessionRules {
   permission(ask: { name: string; page: Page; mainFrame: boolean; address: string }): boolean;
@@ -280,7 +277,6 @@ export interface HostOptions {
   heapMegabytes: number;
   /** The application's own environment when absent. */
   environment?: Readonly<Record<string, string>>;
-  output: 'ignore' | 'pipe';
 }
 export interface HostProcess extends Source<{
   spawned: void;
@@ -289,8 +285,6 @@ export interface HostProcess extends Source<{
   exited: number;
 }> {
   readonly pid: number | null;
-  readonly stdout: AsyncIterable<Uint8Array> | null;
-  readonly stderr: AsyncIterable<Uint8Array> | null;
   post(message: Wire, ports?: readonly Port[]): void;
   kill(): void;
 }
@@ -327,9 +321,7 @@ export interface MessageBox {
 export interface PickOptions {
   kind: 'file' | 'folder' | 'any';
   several?: boolean;
-  mayCreateFolder?: boolean;
   title?: string;
-  button?: string;
   startIn?: string;
   filter?: { name: string; extensions: readonly string[] };
 }

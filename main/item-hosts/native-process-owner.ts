@@ -11,7 +11,6 @@ export interface NativeProcessOwner {
   receive(notice: NativeProcessNotice): void;
   /** Ends them all. Fails when one is still there; it can be tried again. */
   close(): Promise<void>;
-  snapshot(): readonly NativeProcess[];
 }
 
 interface NativeProcess {
@@ -63,7 +62,7 @@ export function createNativeProcessOwner(): NativeProcessOwner {
     );
   }
 
-  return Object.freeze({ receive, close, snapshot: () => [...processes.values()] });
+  return Object.freeze({ receive, close });
 }
 
 async function endProcess(known: NativeProcess): Promise<void> {

@@ -6,7 +6,6 @@ export interface ItemHostBudget {
   readonly policy: ItemHostPolicy;
   /** Fails when there is no room. */
   reserve(identity: HostIdentity): HostLease;
-  snapshot(): readonly LeaseEntry[];
 }
 
 export interface HostIdentity {
@@ -155,9 +154,5 @@ export function createItemHostBudget(
     lease.process?.onExceeded(error);
   }
 
-  return Object.freeze({
-    policy,
-    reserve,
-    snapshot: () => [...leases.values()].map((lease) => ({ ...lease })),
-  });
+  return Object.freeze({ policy, reserve });
 }

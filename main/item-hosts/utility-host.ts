@@ -29,7 +29,6 @@ export interface UtilityHost {
   attachPort(port: Port, binding: DisplayBinding): void;
   /** Completes when the process and all that it has started are gone. Fails after a while; it can be tried again. */
   close(): Promise<void>;
-  diagnostics(): unknown;
 }
 
 export interface UtilityHostOptions {
@@ -97,7 +96,6 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
         arguments: [generation],
         name: `MarroVek ${identity.kind} ${identity.key}`,
         heapMegabytes: HEAP_MEGABYTES,
-        output: 'ignore',
       });
     } catch (error) {
       lease.release();
@@ -232,14 +230,6 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     call,
     attachPort,
     close,
-    diagnostics: () => ({
-      generation,
-      pid: child.pid,
-      state,
-      failure: failure?.code ?? null,
-      nativeProcesses: natives.snapshot(),
-      ...rpc.diagnostics(),
-    }),
   });
 }
 

@@ -181,18 +181,14 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     if (state === 'normal') corner = { left, top };
     // The browser knows no least size.
     if (state === 'normal' && !isSameSize(allowed, { width, height })) update(allowed);
-    const inner = await page.run<Size>('({ width: innerWidth, height: innerHeight })').catch(() => allowed);
-    if (isSameSize(size, allowed) && isSameSize(contentSize, inner)) return;
     size = allowed;
-    contentSize = inner;
-    events.emit('resized', undefined);
+    contentSize = await page.run<Size>('({ width: innerWidth, height: innerHeight })').catch(() => allowed);
   }
 
   function focusChanged(next: boolean): void {
     if (next === focused) return;
     focused = next;
     events.emit(focused ? 'focus' : 'blur', undefined);
-    if (focused) life.events.emit('window-focused', window);
   }
 
   function change(wanted: Parameters<AppWindow['change']>[0]): void {

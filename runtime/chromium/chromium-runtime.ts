@@ -67,10 +67,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
 
   async function start(setup: EngineSetup): Promise<void> {
     // First, so that the application can go on with its own setup while the browser starts.
-    const ownSessions = createWebSessions(
-      setup.schemes.map(({ name }) => name),
-      async () => {}, // what a private session stores ends with its pages
-    );
+    const ownSessions = createWebSessions(setup.schemes.map(({ name }) => name));
     sessions = ownSessions;
     const profileFolder = path.join(identity.dataFolder, 'browser');
     sharedItems = openSharedItems(profileFolder);
@@ -252,7 +249,6 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
     },
     readPicture,
     quit: life.quit,
-    exit: (code: number) => process.exit(code),
   });
   return runtime;
 }

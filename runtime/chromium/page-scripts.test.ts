@@ -39,7 +39,7 @@ const BRIDGE = `defineBridge((kit) => {
 });`;
 
 const links = createDocumentLinks();
-const sessions = createWebSessions(['marrovek-local'], async () => {});
+const sessions = createWebSessions(['marrovek-local']);
 const session = sessions.session('default');
 const claimKeys = createKeyClaims(links);
 let application: Awaited<ReturnType<typeof createTestApplication>>;

@@ -15,7 +15,7 @@ import { createWebSessions } from './web-session.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'marrovek-server-'));
 const links = createDocumentLinks();
-const sessions = createWebSessions(['marrovek-local', 'marrovek-plugin'], async () => {});
+const sessions = createWebSessions(['marrovek-local', 'marrovek-plugin']);
 let server: PageServer;
 let port: number;
 
@@ -128,7 +128,7 @@ test('a session answers its own addresses only, under the names that the applica
   const { secret } = first!.transport;
   expect((await ask(`http://marrovek-plugin.localhost/${secret}/Pack/c.js`)).statusCode).toBe(403);
   expect(toTransportAddress(first!.transport, 'marrovek-plugin://Pack/../../x')).toMatch(/\/Pack\/x$/);
-  await first!.wipe();
+  first!.end();
   expect((await load(first, address)).statusCode).toBe(403);
 });
 

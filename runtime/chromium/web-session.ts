@@ -32,20 +32,13 @@ export interface WebSessions {
 
 type Answer = Parameters<WebSession['serve']>[1];
 
-/** `wipe` closes the connections and clears the stored data that the browser has under a session's name. */
-export function createWebSessions(
-  schemes: readonly string[],
-  wipe: (name: string) => Promise<void>,
-): WebSessions {
+export function createWebSessions(schemes: readonly string[]): WebSessions {
   const sessions = new Map<string, BrowserSession>();
 
   function session(name: string): BrowserSession {
     const known = sessions.get(name);
     if (known) return known;
-    const created = createWebSession(schemes, name === 'default', async () => {
-      if (name !== 'default') sessions.delete(name); // its pages are gone, and the name starts afresh
-      await wipe(name);
-    });
+    const created = createWebSession(schemes, name === 'default', () => void sessions.delete(name));
     sessions.set(name, created);
     return created;
   }
@@ -55,11 +48,7 @@ export function createWebSessions(
   return Object.freeze({ session, find });
 }
 
-function createWebSession(
-  schemes: readonly string[],
-  shared: boolean,
-  wipe: () => Promise<void>,
-): BrowserSession {
+function createWebSession(schemes: readonly string[], shared: boolean, end: () => void): BrowserSession {
   const transport: Transport = {
     schemes,
     partition: shared ? '' : `${randomBytes(8).toString('hex')}.`,
@@ -112,7 +101,7 @@ function createWebSession(
       const found = await lookup(name, { all: true });
       return found.map(({ address }) => address);
     },
-    wipe,
+    end,
   });
 }
 

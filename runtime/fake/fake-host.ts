@@ -1,4 +1,3 @@
-import { PassThrough } from 'node:stream';
 import { createEventSource } from '../event-source.ts';
 import type { Delivery, HostOptions, HostProcess, Port, Wire } from '../port.ts';
 import { copyWire, createPortsOfProcess } from './process-border.ts';
@@ -13,7 +12,6 @@ export interface FakeHost {
   /** Hears what is posted from now on. */
   onMessage(listener: (message: Delivery) => void): void;
   post(message: Wire, ports?: readonly Port[]): void;
-  print(text: string, to?: 'stdout' | 'stderr'): void;
   fail(error: Error): void;
   exit(code: number): void;
 }
@@ -28,7 +26,6 @@ export function createFakeHost(options: HostOptions, pid: number): FakeHost {
   const inbox = createEventSource<{ message: Delivery }>();
   const ports = createPortsOfProcess();
   const received: Delivery[] = [];
-  const output = options.output === 'pipe' ? { stdout: new PassThrough(), stderr: new PassThrough() } : null;
   let state: 'starting' | 'running' | 'exited' = 'starting';
 
   function post(message: Wire, sent: readonly Port[] = []): void {
@@ -46,8 +43,6 @@ export function createFakeHost(options: HostOptions, pid: number): FakeHost {
     if (state === 'exited') return;
     state = 'exited';
     ports.release();
-    output?.stdout.end();
-    output?.stderr.end();
     events.emit('exited', code);
   }
 
@@ -62,8 +57,6 @@ export function createFakeHost(options: HostOptions, pid: number): FakeHost {
     get pid() {
       return state === 'running' ? pid : null;
     },
-    stdout: output?.stdout ?? null,
-    stderr: output?.stderr ?? null,
     post,
     kill: () => queueMicrotask(() => exit(143)),
   });
@@ -78,10 +71,6 @@ export function createFakeHost(options: HostOptions, pid: number): FakeHost {
     post(message: Wire, sent: readonly Port[] = []) {
       if (state === 'exited') throw new Error('The host process has ended.');
       events.emit('message', { data: copyWire(message), ports: sent });
-    },
-    print(text: string, to: 'stdout' | 'stderr' = 'stdout') {
-      if (!output) throw new Error('The output of this host process is ignored.');
-      output[to].write(text);
     },
     fail: (error: Error) => events.emit('failed', error),
     exit,

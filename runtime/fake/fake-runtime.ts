@@ -89,7 +89,7 @@ const PAGE_ORIGIN = 'http://marrovek.localhost/';
 
 export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
   const folder = options.folder ?? '/dev/null/no-folder-given';
-  const life = createApplicationLife(() => void (exitCode ??= 0));
+  const life = createApplicationLife(() => void (exitCode = 0));
   const requests = createRequestChannels();
   const user = createFakeDialogs();
   const focus: Focus = { current: null };
@@ -220,7 +220,6 @@ export function createFakeRuntime(options: FakeOptions = {}): FakeRuntime {
     },
     readPicture: async (file: string) => (await import('../node/pictures.ts')).readPicture(file),
     quit: life.quit,
-    exit: (code: number) => void (exitCode ??= code),
   });
 
   async function openPage(address = runtime.pageAddress('index.html')): Promise<FakePage> {

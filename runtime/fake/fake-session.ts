@@ -4,7 +4,6 @@ type Answer = Parameters<WebSession['serve']>[1];
 
 export interface FakeSession {
   readonly session: WebSession;
-  readonly wipes: number;
   admits(ask: Parameters<SessionRules['request']>[0]): Promise<boolean>;
   permits(ask: Parameters<SessionRules['permission']>[0]): boolean;
   downloads(address: string): boolean;
@@ -20,7 +19,6 @@ export interface FetchOptions {
 export function createFakeSession(findAddresses: (host: string) => readonly string[]): FakeSession {
   const answers = new Map<string, Answer>();
   let rules: SessionRules | null = null;
-  let wipes = 0;
 
   const session: WebSession = Object.freeze({
     rule: (next: SessionRules) => void (rules = next),
@@ -32,7 +30,7 @@ export function createFakeSession(findAddresses: (host: string) => readonly stri
       };
     },
     resolveHost: async (name: string) => findAddresses(name),
-    wipe: async () => void (wipes += 1),
+    end() {},
   });
 
   async function admits(ask: Parameters<SessionRules['request']>[0]): Promise<boolean> {
@@ -61,9 +59,6 @@ export function createFakeSession(findAddresses: (host: string) => readonly stri
 
   return Object.freeze({
     session,
-    get wipes() {
-      return wipes;
-    },
     admits,
     permits: (ask: { name: string; page: Page; mainFrame: boolean; address: string }) =>
       rules?.permission(ask) ?? false,

@@ -85,7 +85,6 @@ export function createFakeWindow(
     focus.current?.blur();
     focus.current = fake;
     events.emit('focus', undefined);
-    life.events.emit('window-focused', window);
   }
 
   function blur(): void {
@@ -118,13 +117,6 @@ export function createFakeWindow(
 
   function resize(next: Size): void {
     size = atLeast(next, look.minimumSize);
-    events.emit('resized', undefined);
-  }
-
-  function setMaximized(value: boolean): void {
-    if (maximized === value) return;
-    maximized = value;
-    events.emit('resized', undefined);
   }
 
   const window: AppWindow = Object.freeze({
@@ -137,17 +129,16 @@ export function createFakeWindow(
     change(change: Parameters<AppWindow['change']>[0]) {
       if (closed) return;
       look = { ...look, ...change };
-      const next = atLeast(change.size ?? size, look.minimumSize);
-      if (next.width !== size.width || next.height !== size.height) resize(next);
+      resize(change.size ?? size);
     },
     act(action: Parameters<AppWindow['act']>[0]) {
       if (closed) return;
       if (action === 'show') show();
       else if (action === 'focus') takeFocus();
       else if (action === 'minimize') minimize();
-      else if (action === 'maximize') setMaximized(true);
+      else if (action === 'maximize') maximized = true;
       else if (action === 'close') closable.close();
-      else if (action === 'restore' && !restoreMinimized()) setMaximized(false);
+      else if (action === 'restore' && !restoreMinimized()) maximized = false;
     },
     addView: (view: ChildView) => void views.add(view),
     removeView: (view: ChildView) => void views.delete(view),

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { countLiving } from '../count-living.ts';
 import { createJoinedPorts } from '../joined-ports.ts';
@@ -33,7 +32,6 @@ function start(code: string, options: Partial<HostOptions> = {}): HostProcess {
     arguments: [],
     name: 'Test host',
     heapMegabytes: 64,
-    output: 'ignore',
     ...options,
   });
   onTestFinished(host.kill);
@@ -51,17 +49,14 @@ const closed = (port: Port) => new Promise<void>((resolve) => port.on('closed', 
 
 test('a host gets exactly its arguments and environment, and its last words arrive before its end', async () => {
   const host = start(
-    `console.log('printed');
-    for (let n = 0; n < 100; n += 1) link.post(n);
+    `for (let n = 0; n < 100; n += 1) link.post(n);
     link.post({ last: process.argv.at(-1), environment: Object.keys(process.env), title: process.title });
     process.disconnect();`,
-    { arguments: ['--flag', 'generation'], environment: { ONLY: '1' }, output: 'pipe' },
+    { arguments: ['--flag', 'generation'], environment: { ONLY: '1' } },
   );
   const messages: Wire[] = [];
   host.on('message', ({ data }) => messages.push(data));
-  const printed = text(host.stdout!);
   expect(await exited(host)).toBe(0);
-  expect(await printed).toBe('printed\n');
   expect(messages).toHaveLength(101);
   expect(messages[99]).toBe(99);
   expect(messages[100]).toEqual({ last: 'generation', environment: ['ONLY'], title: 'Test host' });
@@ -145,7 +140,7 @@ test('hosts end with the main process, even when it is killed', async () => {
   const host = writeHost('left-alone', 'link.on("message", () => {}); link.post(process.pid);');
   const main = `
     import { createHosts } from ${JSON.stringify(new URL('hosts.ts', import.meta.url))};
-    const options = { module: ${JSON.stringify(host)}, arguments: [], name: 'x', heapMegabytes: 64, output: 'ignore' };
+    const options = { module: ${JSON.stringify(host)}, arguments: [], name: 'x', heapMegabytes: 64 };
     createHosts().start(options).on('message', ({ data }) => console.log(data));
   `;
   const child = spawn(process.execPath, ['--input-type=module', '--eval', main], {

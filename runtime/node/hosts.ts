@@ -24,7 +24,7 @@ export function createHosts(): Hosts {
       execArgv: [`--max-old-space-size=${options.heapMegabytes}`, `--title=${options.name}`],
       serialization: 'advanced',
       windowsHide: true,
-      stdio: ['ignore', options.output, options.output, 'ipc'],
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       ...(options.environment && { env: { ...options.environment } }),
     });
     living.add(child);
@@ -81,8 +81,6 @@ function createHostProcess(child: ChildProcess): HostProcess {
     get pid() {
       return child.pid ?? null;
     },
-    stdout: child.stdout,
-    stderr: child.stderr,
     post,
     kill: () => void child.kill(),
   });

@@ -2,7 +2,7 @@ import type { TerminalCheckpointState } from './terminal-checkpoint.ts';
 import type { TerminalExit, TerminalSize } from './terminal-records.ts';
 
 /*
- * What a terminal shows reaches the page in numbered frames over the terminal's own port, one at a time:
+ * What a terminal shows reaches the page in numbered frames over the terminal's own port, a few at a time:
  *
  *     host ── terminal-frame 1 [checkpoint, output, …] ──> page
  *          <── terminal-ack 1, when all of it is on the screen ──
@@ -36,8 +36,8 @@ export interface TerminalOutput {
 }
 
 /**
- * The whole screen with what has scrolled away; a connection begins with one unless there was no output yet. The page resets its terminal, gives
- * it this size, writes the data, and then restores the state.
+ * The whole screen with what has scrolled away; a connection begins with one unless there was no output yet. The page
+ * resets its terminal, gives it this size, writes the data, and then restores the state.
  */
 export interface TerminalCheckpoint extends TerminalSize {
   readonly reset: true;
@@ -45,7 +45,5 @@ export interface TerminalCheckpoint extends TerminalSize {
   readonly checkpointState: TerminalCheckpointState;
 }
 
-/**
- * The most entries that a frame can have.
- */
+/** The most entries that a frame can have. */
 export const MAX_FRAME_ENTRIES = 2_048;

@@ -16,7 +16,6 @@ function start(getMemoryBytes = () => 0) {
     name: 'database',
     heapMegabytes: 128,
     environment: {},
-    output: 'ignore',
   } as const;
   const service = createDatabasePreviewService({
     spawnHost: () => hosts.start({ module: 'utility/database.ts', ...options }),

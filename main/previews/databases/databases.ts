@@ -28,7 +28,6 @@ export function startDatabases({ runtime, ipc, windows, projects }: DatabasesSet
         name: 'Database Preview',
         heapMegabytes: 128,
         environment: SystemRoot === undefined ? {} : { SystemRoot },
-        output: 'ignore',
       }),
     getMemoryBytes: ({ pid }) => runtime.usage().find((usage) => usage.pid === pid)?.residentBytes ?? 0,
   });

@@ -64,7 +64,7 @@ export function createDiagramHost(
     page.kill();
     page.close();
     await waitAtMost(destroyed, EXIT_MS, 'Diagram renderer exit was not confirmed.');
-    await session.wipe();
+    session.end();
   }
 
   return Object.freeze({ render, stop });

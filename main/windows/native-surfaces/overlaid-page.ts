@@ -76,7 +76,7 @@ export function createOverlaidPage(
     for (const off of offs) off();
     if (!window.closed) window.removeView(view);
     page.close();
-    session.wipe().catch((error: unknown) => console.warn('Unable to clear what a page has stored:', error));
+    session.end();
     onEnded(failure);
   }
 

@@ -11,7 +11,6 @@ export interface NativeSurfaceOcclusionCoordinator {
   setOwnerOccluded(ownerWebContentsId: number, occluded: boolean): boolean;
   /** Whoever wanted the views hidden is gone. */
   releaseOwner(ownerWebContentsId: number): boolean;
-  isOwnerOccluded(ownerWebContentsId: number): boolean;
   /** Shows every view again. */
   dispose(): void;
 }
@@ -59,7 +58,6 @@ export function createNativeSurfaceOcclusionCoordinator({
     register,
     setOwnerOccluded,
     releaseOwner: (ownerWebContentsId: number) => setOwnerOccluded(ownerWebContentsId, false),
-    isOwnerOccluded: (ownerWebContentsId: number) => occludedOwners.has(ownerWebContentsId),
     dispose() {
       for (const ownerWebContentsId of occludedOwners) setOwnerOccluded(ownerWebContentsId, false);
       surfaces.clear();
