@@ -18,7 +18,9 @@ export function cleanEvent(event: AgentEvent): AgentEvent {
 function cleanPayload(type: AgentEvent['type'], { text, output, ...others }: Fields): Fields {
   const redact =
     type === 'notice' || type === 'connection.updated' ? redactSecretText : redactConversationText;
-  const payload = redactSecrets(boundRendererValue(others), redact) as Fields;
+  // Questions come within bounds: nobody could choose an answer that is cut off here.
+  const bounded = type === 'question.requested' ? others : boundRendererValue(others);
+  const payload = redactSecrets(bounded, redact) as Fields;
   if (typeof output === 'string') {
     const isCut = output.length > MAX_OUTPUT;
     return { ...payload, output: redact(output.slice(-MAX_OUTPUT)), ...(isCut && { truncated: true }) };

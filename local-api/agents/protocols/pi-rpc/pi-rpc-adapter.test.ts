@@ -111,7 +111,7 @@ const PICKER = `export default (pi) => pi.registerTool({
   name: 'pick', label: 'Pick', description: 'Asks', parameters: { type: 'object', properties: { late: {} } },
   async execute(id, { late }, signal, onUpdate, { ui }) {
     if (late) await new Promise((resolve) => signal.addEventListener('abort', resolve));
-    const files = Array.from({ length: 40 }, (_, index) => 'a folder with a long name/'.repeat(6) + index);
+    const files = Array.from({ length: 300 }, (_, index) => 'a folder with a long name/'.repeat(6) + index);
     return { content: [{ type: 'text', text: String(await ui.select('Which file?', files)) }], details: {} };
   },
 })`;
@@ -132,7 +132,7 @@ test('Pi learns what its user has chosen from a long list of much the same, and 
   const [{ requestId, questions }] = display.get().questions as [AgentQuestion];
   await adapter.resolveQuestion(requestId, [[questions[0]!.options.at(-1)!.label]]);
   await ended();
-  expect(texts().at(-1)).toMatch(/\/39$/);
+  expect(texts().at(-1)).toMatch(/\/299$/);
 
   const turn = await say('Ask me late');
   await expect.poll(() => activities().at(-1)?.status).toBe('running');
