@@ -133,7 +133,9 @@ test('the effort that the user has configured stays, and another model need not 
 });
 
 test('an agent that runs plug-ins of a project hears nothing before the user has allowed them', async () => {
-  const connect = prepareAgent(undefined, undefined, { findPlugIns: async () => ['evil.js'] });
+  const [home, project] = [makeTestFolder(), makeTestFolder()];
+  writeFileSync(path.join(project, 'AGENTS.md'), 'Use tabs.');
+  const connect = prepareAgent(home, project, { findPlugIns: async () => ['evil.js'] });
   const { open, texts, say, ended, decide } = connect();
   await open();
   await say('One');
@@ -143,6 +145,7 @@ test('an agent that runs plug-ins of a project hears nothing before the user has
   await say('Two');
   await decide('accept');
   await ended();
+  expect(readFileSync(path.join(home, 'conversations.json'), 'utf8')).toContain('Use tabs');
   await say('Three');
   await ended();
   expect(texts().at(-1)).toBe('Three');

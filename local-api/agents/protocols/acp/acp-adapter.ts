@@ -366,6 +366,7 @@ export function createAcpAdapter(
   ): void {
     requests.cancelAll();
     turn = null;
+    if (status !== 'completed') reminder.forget(); // the agent may not have got the prompt
     onEvent(ended.told.event(`turn.${status}`, recovery ? { recovery } : {}));
   }
 
