@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { eventsOfTurn } from '../agent-events/agent-event.ts';
-import { joinTurns, MAX_HISTORY_EVENTS, readHistoryPage } from './agent-history.ts';
+import { createStoredCheck, joinTurns, MAX_HISTORY_EVENTS, readHistoryPage } from './agent-history.ts';
 
 test('conversations of an agent are listed also without their dates, and beside one that has no name', () => {
   const listed = {
@@ -39,4 +39,13 @@ test('of too many turns the newest stays, however long it is', () => {
   const newest = turnOf('t3', MAX_HISTORY_EVENTS + 1);
   const read = joinTurns([turnOf('t1', 1), turnOf('t2', 2), newest]);
   expect(read).toEqual({ events: newest, gap: 'read-limit' });
+});
+
+test('a conversation that is stored while somebody still looks for it is found', async () => {
+  const looks = [false, true];
+  const stored = Promise.withResolvers<void>();
+  const check = createStoredCheck(async () => looks.shift()!, stored.resolve);
+  void check();
+  void check();
+  await stored.promise;
 });

@@ -102,11 +102,14 @@ function tellActivitiesOnce(turn: readonly AgentEvent[]): readonly AgentEvent[] 
 export function createStoredCheck(isStored: () => Promise<boolean>, onStored: () => void) {
   let isDone = false;
   let isLooking = false;
+  let isAskedAgain = false;
   return async function check(): Promise<void> {
+    isAskedAgain = isLooking;
     if (isDone || isLooking) return;
     isLooking = true;
     isDone = await isStored().catch(() => false);
     isLooking = false;
     if (isDone) onStored();
+    else if (isAskedAgain) await check(); // it may have been stored since that look began
   };
 }
