@@ -24,8 +24,8 @@ import type { ModelConnectionPort } from '#shared/agents/models/model-lease.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import type { ItemHost, ItemHostService } from '../item-hosts/item-host-runtime.ts';
 
-/** The keyring may ask its user, and the model's server may be slow. */
-const MODEL_MS = 30_000;
+/** The keyring may ask its user, and a large model on this machine is loaded first. */
+const MODEL_MS = 80_000;
 
 /** The one conversation of this process. The main process says what is done in it, and a page follows it. */
 export function createAgentHostService(host: ItemHost, appVersion: string): ItemHostService {
