@@ -26,7 +26,7 @@ const MESSAGES: Partial<Record<ModelConnectionErrorCode, PageMessageId>> = {
   QUOTA_EXCEEDED: 'settings.modelConnections.error.quota',
   SERVER_FAILED: 'settings.modelConnections.error.serverFailed',
   CERTIFICATE_REFUSED: 'settings.modelConnections.error.certificate',
-  CANCELLED: 'settings.modelConnections.error.verification',
+  CANCELLED: 'settings.modelConnections.error.changed',
   BUSY: 'settings.modelConnections.error.busy',
   RUNTIME_CLEANUP_FAILED: 'settings.modelConnections.error.stillUsed',
   STORE_INVALID: 'settings.modelConnections.error.store',

@@ -81,7 +81,7 @@ export function createWorkerProgram(options: WorkerProgramOptions) {
     const privateInput = JSON.stringify(configuration);
     const limits = { timeoutMs: VERIFY_MS, privateInput };
     const { stdout, stopped } = await run('--verify-model', limits, signal, await options.readEnvironment());
-    if (stopped) throw connectionError('CANCELLED');
+    if (stopped) throw connectionError(stopped === 'late' ? 'TIMEOUT' : 'CANCELLED');
     const { verified, code } = parseFields(stdout) ?? {};
     if (verified !== true) throw connectionError(usableText(code) ?? 'VERIFICATION_FAILED');
   };
