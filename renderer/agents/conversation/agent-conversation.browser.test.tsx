@@ -192,3 +192,11 @@ test.each([
   await conversation.start();
   expect(draft()).toBe('A thought');
 });
+
+test('a text that is too long to be kept can be written all the same', async () => {
+  const { conversation } = converse();
+  await conversation.start();
+  const text = 'x'.repeat(12_000_000);
+  conversation.setDraft(text);
+  expect(conversation.getState().draft.text).toBe(text);
+});

@@ -162,7 +162,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     const { runtimeId, waiting, draft: written } = getState();
     const draft = joinDrafts(waiting, written);
-    storage.setItem(storageKey, JSON.stringify({ runtimeId, ...life.record(), draft }));
+    try {
+      storage.setItem(storageKey, JSON.stringify({ runtimeId, ...life.record(), draft }));
+    } catch {
+      // too much to be kept: who writes it must not notice
+    }
     words.keepDraft(draft.text);
   }
 
