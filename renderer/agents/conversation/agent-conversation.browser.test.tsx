@@ -193,6 +193,16 @@ test.each([
   expect(draft()).toBe('A thought');
 });
 
+test('an agent that could not be ended is not shown as one that still listens', async () => {
+  const { conversation } = converse(null, undefined, {
+    closeAgentSession: () => Promise.reject(new Error('It is still there.')),
+  });
+  await conversation.start();
+  await conversation.beginAnew();
+  const failure = { message: 'It is still there.' };
+  expect(conversation.getState()).toMatchObject({ phase: 'ended', failure });
+});
+
 test('a text that is too long to be kept can be written all the same', async () => {
   const { conversation } = converse();
   await conversation.start();

@@ -240,9 +240,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
   }
 
-  async function endSession(wasOpen = getState().phase === 'open'): Promise<void> {
+  async function endSession(end = life.end): Promise<void> {
     link?.close();
-    await life.end(wasOpen);
+    try {
+      await end(getState().phase === 'open');
+    } catch (error) {
+      lose(null); // whatever is left of it takes no more words
+      throw error;
+    }
   }
 
   async function fork(place: { readonly beforeTurnId?: string }): Promise<string | null> {
@@ -273,7 +278,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (connectionOf(models, model) === connectionOf(models, session.selectedModel)) return;
     if (!display?.turn) {
       change({ phase: 'starting' });
-      await endSession(true);
+      await endSession();
       life.replace(NOBODY);
       return start();
     }
@@ -475,9 +480,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
     async close() {
+      await endSession(life.close);
       references.discard();
-      link?.close();
-      await life.close(getState().phase === 'open');
       storage.removeItem(storageKey);
       words.forget();
     },
