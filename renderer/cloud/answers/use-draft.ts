@@ -24,7 +24,8 @@ export function useDraft<Fields extends object>(name: string, saved: Fields): Dr
   return {
     fields: { ...saved, ...typed },
     edited: without(typed, saved),
-    edit: (more) => change((now) => ({ ...now, ...more })),
+    // Whoever has typed back what is saved wants no change, also when a colleague makes one later.
+    edit: (more) => change((now) => without({ ...now, ...more }, saved)),
     discard: () => change(() => ({})),
     settle: (sent) => change((now) => without(now, sent)),
   };

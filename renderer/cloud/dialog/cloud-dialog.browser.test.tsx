@@ -11,6 +11,9 @@ test('what is typed stays while the sign-in is renewed, a commit is made and the
   const cloud = await showCloudDialog({ route: 'settings' });
   const name = page.getByRole('textbox', { name: 'Name' });
   await name.fill('Meadow book');
+  const branch = page.getByRole('textbox', { name: 'Branch' });
+  await branch.fill('mainx');
+  await branch.fill('main'); // no change after all
   cloud.signIn({ ...ada, status: 'refreshing', expires_at: ada.expires_at + 3_600_000 });
   cloud.signIn({ ...ada, status: 'offline-authenticated' });
   cloud.answer({ 'GET /projects/project-1': () => Promise.reject(cloudFailure()) });
@@ -25,7 +28,7 @@ test('what is typed stays while the sign-in is renewed, a commit is made and the
     'PUT /projects/project-1': ({ body }: { body: object }) => ({ ...theirs, ...body }),
   });
   cloud.signIn(ada);
-  await expect.element(page.getByRole('textbox', { name: 'Branch' })).toHaveValue('release');
+  await expect.element(branch).toHaveValue('release');
   await button('Close').click();
   await button('Open the cloud').click();
   await expect.element(name).toHaveValue('Meadow book');
