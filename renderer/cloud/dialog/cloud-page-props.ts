@@ -1,7 +1,7 @@
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { GitController } from '../../git/git-controller.ts';
 
-/** The pages of the dialog. `cloud-routes.ts` says what each of them is. */
+/** The pages of the cloud. `cloud-routes.ts` has those of the dialog; the others are only in the browser. */
 export type CloudRouteId =
   | 'initialize'
   | 'cloud-team'

@@ -29,7 +29,7 @@ import type { CloudPageProps, CloudProjectPageProps, CloudRouteId } from './clou
 
 export type CloudRouteGroup = 'project' | 'connections' | 'automation' | 'organization';
 
-/** Its texts are `cloud.route.ID.label` and `cloud.route.ID.title`. */
+/** Its name is `cloud.route.ID.label`. */
 export type CloudRoute = {
   readonly id: CloudRouteId;
   readonly icon: LucideIcon;
