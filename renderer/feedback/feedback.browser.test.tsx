@@ -13,10 +13,12 @@ async function takePicture(): Promise<File> {
   return new File([await canvas.convertToBlob()], 'screen.png', { type: 'image/png' });
 }
 
-test('what somebody writes stays until it is sent, and they see the picture that goes along', async () => {
+test('what somebody writes stays until it is sent once, and they see the picture that goes along', async () => {
+  const slow = Promise.withResolvers<{ readonly ok: true }>();
   const submitFeedback = vi
     .fn<(submission: FeedbackSubmission) => Promise<{ readonly ok: true }>>()
     .mockRejectedValueOnce(new Error('The feedback service is unavailable.'))
+    .mockReturnValueOnce(slow.promise)
     .mockResolvedValue({ ok: true });
   const context = { desktop: { services: ['feedback'], submitFeedback } } as unknown as WindowContext;
   function Window(): ReactNode {
@@ -49,9 +51,19 @@ test('what somebody writes stays until it is sent, and they see the picture that
   await page.getByLabelText('Your email address').fill('ada@example.org');
   await send.click();
   await expect.poll(() => submitFeedback.mock.calls.length).toBe(1);
+  await userEvent.dblClick(send);
+  await message.fill('More plants! And bees.');
+  slow.resolve({ ok: true });
+  const thanks = page.getByText('Thank you. Your message has been sent.');
+  await expect.element(thanks).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await open.click();
+  await expect.element(message).toHaveValue('More plants! And bees.');
   await send.click();
-  await expect.element(page.getByText('Thank you. Your message has been sent.')).toBeVisible();
-  const { screenshot, ...texts } = submitFeedback.mock.lastCall![0];
+  await expect.element(thanks).toBeVisible();
+  const messages = submitFeedback.mock.calls.map(([submission]) => submission.message);
+  expect(messages).toEqual(['More plants!', 'More plants!', 'More plants! And bees.']);
+  const { screenshot, ...texts } = submitFeedback.mock.calls[1]![0];
   expect(texts).toEqual({ message: 'More plants!', email: 'ada@example.org', locale: 'en' });
   const picture = await createImageBitmap(new Blob([screenshot!.bytes], { type: screenshot!.mimeType }));
   expect([picture.width, picture.height]).toEqual([1_920, 960]);

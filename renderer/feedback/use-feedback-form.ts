@@ -30,22 +30,24 @@ export function useFeedbackForm(): FeedbackForm {
   const { locale } = useLocalization();
   const [draft, setDraft] = useState(EMPTY);
   const [status, setStatus] = useState<FeedbackStatus>('idle');
-  const latestSubmission = useRef(0);
+  /** What was sent last, as it was then. */
+  const sent = useRef<FeedbackDraft | null>(null);
 
   async function submit(send: Parameters<FeedbackForm['submit']>[0]): Promise<void> {
+    if (status === 'sending' && sent.current === draft) return; // a double click
     const { screenshot } = draft;
     const texts = { message: draft.message.trim(), email: draft.email.trim(), locale };
     if (texts.message === '' || !isContactEmail(texts.email)) {
       setStatus('error');
       return;
     }
-    const submission = ++latestSubmission.current;
+    sent.current = draft;
     setStatus('sending');
     const outcome = await send({ ...texts, ...(screenshot && { screenshot }) }).then(
       () => 'sent' as const,
       () => 'error' as const,
     );
-    if (submission === latestSubmission.current) setStatus(outcome);
+    if (sent.current === draft) setStatus(outcome);
   }
 
   return {
@@ -55,7 +57,7 @@ export function useFeedbackForm(): FeedbackForm {
     submit,
     leave() {
       if (status !== 'sent') return;
-      setDraft(EMPTY);
+      if (sent.current === draft) setDraft(EMPTY); // else more was written while it was on its way
       setStatus('idle');
     },
   };
