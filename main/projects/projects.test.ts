@@ -70,6 +70,15 @@ test('whoever follows a window hears of each change of its folders', async () =>
   expect(heard).toEqual(['garden', 'garden,kitchen', 'kitchen', '', 'garden', '']);
 });
 
+test('a project is forgotten also when another window has taken it off the list', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const [page, other] = [await openWindow(), await openWindow()];
+  await page.request('workspace:open-dropped-current', at('garden'));
+  await other.request('workspace:remove-recent', at('garden'));
+  await page.request('workspace:forget-last');
+  expect(await page.request('window:get-initial-workspace')).toMatchObject({ workspaces: [] });
+});
+
 test('what does not end keeps its window, and the application', async () => {
   const running = new Set(['a terminal of the project', 'its host']);
   const end = (task: string) => async () => {

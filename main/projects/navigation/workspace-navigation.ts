@@ -201,7 +201,11 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
       for (const folderPath of shownPaths) state.forgetFolder(folderPath);
       state.releaseFolders();
       const [primary] = shownPaths;
-      if (primary !== undefined) await store.removeRecentWorkspacePath(primary);
+      if (primary === undefined) return;
+      // The folders are closed: a failure would bring the page back to documents that nobody can save any more.
+      await store.removeRecentWorkspacePath(primary).catch((error: unknown) => {
+        console.warn('The project may still be on the recent list:', describeError(error));
+      });
     });
   }
 
