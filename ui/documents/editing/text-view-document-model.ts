@@ -23,7 +23,10 @@ import {
 } from './file-text-form.ts';
 import { differInLayoutOnly, findTextChanges } from '#shared/files/text-changes.ts';
 import { limitTextHistory, restoreTextHistory, storeTextHistory, textHistory } from './text-history.ts';
+import { keepRewrittenTextUnselected } from './rewritten-selection.ts';
 import { finishInput } from './unfinished-input.ts';
+
+keepRewrittenTextUnselected();
 
 /** A change that holds only while the text is what its author has seen. Positions count a line break as one. */
 export interface DocumentTextEdit {

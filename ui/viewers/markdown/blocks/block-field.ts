@@ -96,14 +96,14 @@ export function connectBlockField(
   function showText(): void {
     if (isComposing) return;
     given = latest;
-    const hadSelection = field.selectionStart !== field.selectionEnd;
-    for (const { insert, from, to } of findTextChanges(field.value, latest).toReversed()) {
-      field.setRangeText(insert, from, to, 'preserve');
-    }
-    // Around a caret, the browser selects what is new: the next letter would take its place.
-    const { selectionStart, selectionEnd } = field;
-    if (!hadSelection && selectionStart !== selectionEnd)
-      field.setSelectionRange(selectionEnd!, selectionEnd!);
+    const changes = findTextChanges(field.value, latest);
+    const selected = [field.selectionStart, field.selectionEnd];
+    for (const { insert, from, to } of changes.toReversed()) field.setRangeText(insert, from, to, 'preserve');
+    // Where the text around it is another one, the browser selects that: the next letter would take its place.
+    const isRewritten = changes.some(({ from, to }) =>
+      selected.some((place) => from < place! && place! < to),
+    );
+    if (isRewritten) field.setSelectionRange(field.selectionEnd!, field.selectionEnd!);
   }
 
   /** The history is the document's; the caret goes to what has come back. */

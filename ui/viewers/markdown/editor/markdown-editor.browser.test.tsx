@@ -220,6 +220,18 @@ test('who writes in code writes on at the same place when others rewrite the lin
   expect(view.state.doc.toString()).toBe('```\n1\ntabwo\n3\n```');
 });
 
+test.each(['```\nold words\n```', '| a |\n|---|\n| old words |'])(
+  'who has selected a word in %j takes nothing away that others write in its place',
+  async (block) => {
+    const { view, model } = await open(`‸Above\n\n${block}`);
+    await userEvent.dblClick(document.querySelector('textarea, td > div')!, { position: { x: 8, y: 8 } });
+    const theirs = block.replace('old words', 'Something else');
+    model.replaceContent(`Above\n\n${theirs}`);
+    await type('x');
+    expect(view.state.doc.toString().replace('x', '')).toBe(`Above\n\n${theirs}`);
+  },
+);
+
 test('undo and redo lead to what they change, in blocks and between them, and nothing else moves', async () => {
   const rows = Array.from({ length: 40 }, (_, index) => `| row ${index} | x |\n`).join('');
   const { view } = await open(`‸Top\n\n| a | b |\n|---|---|\n${rows}\nMid\n\n\`\`\`\ncode\n\`\`\`\n\nend`);
