@@ -1,8 +1,8 @@
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { createTurns, type InTurn } from '#shared/turns.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
-import { createHostStarts, type HostStarts } from './host-starts.ts';
 import { registerItemLifecycleIpc } from './item-lifecycle-ipc.ts';
 import { createItemLifecycleManager, type ItemLifecycleManager } from './item-lifecycle-manager.ts';
 import { createItemLifecycleSupervisor, type ItemLifecycleSupervisor } from './item-lifecycle-supervisor.ts';
@@ -18,11 +18,14 @@ interface ItemHostsSetup {
 /** What all features share that run something in processes of their own: agents and terminals. */
 export interface ItemHosts {
   readonly budget: ItemHostBudget;
-  readonly starts: HostStarts;
+  /** Starts a few at a time: many at once would each take as long as all of them together. */
+  readonly startInTurn: InTurn;
   readonly lifecycle: ItemLifecycleSupervisor;
   /** Lets the user end what a window runs. */
   readonly manage: ItemLifecycleManager;
 }
+
+const CONCURRENT_STARTS = 4;
 
 export function startItemHosts({ runtime, ipc, projects, locale }: ItemHostsSetup): ItemHosts {
   const lifecycle = createItemLifecycleSupervisor();
@@ -30,7 +33,7 @@ export function startItemHosts({ runtime, ipc, projects, locale }: ItemHostsSetu
   registerItemLifecycleIpc({ ipc, lifecycle, sessions: projects.sessions, manage });
   return Object.freeze({
     budget: createItemHostBudget(runtime.usage),
-    starts: createHostStarts(),
+    startInTurn: createTurns(CONCURRENT_STARTS),
     lifecycle,
     manage,
   });

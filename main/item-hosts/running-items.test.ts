@@ -13,7 +13,7 @@ test('what two windows ask for at once runs once, and can begin again when nothi
   const starting = vi.fn(() => new Promise<never>(() => {}));
   const items = createRunningItems({
     kind: 'agent',
-    hosts: { lifecycle: createItemLifecycleSupervisor(), starts: { run: starting }, budget: {} as never },
+    hosts: { lifecycle: createItemLifecycleSupervisor(), startInTurn: starting, budget: {} as never },
     sessionOf: (session: { readonly instanceId: string }) => session,
     onFailure: () => expect.unreachable(),
     runtime: {} as never,

@@ -27,7 +27,7 @@ export interface RunningItemsOptions<Answer, Session> extends Pick<
   'runtime' | 'module' | 'initialize'
 > {
   readonly kind: ItemExecutionTarget['kind'];
-  readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'starts'>;
+  readonly hosts: Pick<ItemHosts, 'budget' | 'lifecycle' | 'startInTurn'>;
   readonly sessionOf: (answer: Answer) => Session;
   readonly onFailure: (ownerId: number, failure: SessionRuntimeFailure) => void;
 }
@@ -67,7 +67,7 @@ export function createRunningItems<Answer, Session extends { readonly instanceId
     items.set(id, item);
     lifecycle.attach(execution, { release });
     try {
-      const host = await hosts.starts.run(async () => {
+      const host = await hosts.startInTurn(async () => {
         lifecycle.assertActive(execution);
         const started = createUtilityHost({
           runtime,

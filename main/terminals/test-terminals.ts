@@ -6,7 +6,7 @@ import { createHostRpc } from '#shared/item-hosts/host-rpc.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
 import type { TerminalAgentLaunch } from '#shared/terminals/terminal-agent-launch.ts';
 import type { TerminalFrame } from '#shared/terminals/terminal-frames.ts';
-import { createHostStarts } from '../item-hosts/host-starts.ts';
+import { createTurns } from '#shared/turns.ts';
 import { createItemLifecycleSupervisor } from '../item-hosts/item-lifecycle-supervisor.ts';
 import { createItemHostBudget } from '../item-hosts/resource-budget.ts';
 import type { ProjectOperation } from '../projects/sessions/project-operation-registry.ts';
@@ -22,7 +22,7 @@ export function startTestTerminals(rootPath: string, module = 'utility/terminal.
     runtime: { startHost: (options) => hosts.start({ ...options, environment }) },
     module,
     appVersion: '1.0.0',
-    hosts: { budget: createItemHostBudget(() => []), starts: createHostStarts(), lifecycle },
+    hosts: { budget: createItemHostBudget(() => []), startInTurn: createTurns(4), lifecycle },
     activity: { open: async () => ({}), close() {} },
     onFailure: (_ownerId, failure) => void failures.push(failure),
   });

@@ -15,7 +15,7 @@ vi.mock('../../item-hosts/utility-host.ts', () => ({
 
 function lookInto() {
   const stores = createAgentStores({
-    hosts: { starts: { run: async (start: () => unknown) => start() } },
+    hosts: { startInTurn: async (start: () => unknown) => start() },
     programs: { find: async () => ({}) },
   } as never);
   const operation = {

@@ -42,7 +42,7 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
     assertCurrent(); // the search for the program may have taken long
     const { ownerId, projectId } = context;
     const identity = { key: randomUUID(), ownerId, projectId, kind: 'agent' } as const;
-    const host = await hosts.starts.run(async () => {
+    const host = await hosts.startInTurn(async () => {
       const { budget } = hosts;
       const unheard = () => {};
       const listeners = { onEvent: unheard, onExit: unheard };
