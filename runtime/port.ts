@@ -322,6 +322,9 @@ export interface PickOptions {
   kind: 'file' | 'folder' | 'any';
   several?: boolean;
   title?: string;
+  /** The text of the button that chooses, and whether the dialog makes folders: not every system's dialog can be told. */
+  button?: string;
+  mayCreateFolder?: boolean;
   startIn?: string;
   filter?: { name: string; extensions: readonly string[] };
 }

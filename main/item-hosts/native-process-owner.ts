@@ -11,6 +11,7 @@ export interface NativeProcessOwner {
   receive(notice: NativeProcessNotice): void;
   /** Ends them all. Fails when one is still there; it can be tried again. */
   close(): Promise<void>;
+  snapshot(): readonly NativeProcess[];
 }
 
 interface NativeProcess {
@@ -62,7 +63,7 @@ export function createNativeProcessOwner(): NativeProcessOwner {
     );
   }
 
-  return Object.freeze({ receive, close });
+  return Object.freeze({ receive, close, snapshot: () => [...processes.values()] });
 }
 
 async function endProcess(known: NativeProcess): Promise<void> {

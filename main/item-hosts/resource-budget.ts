@@ -6,6 +6,7 @@ export interface ItemHostBudget {
   readonly policy: ItemHostPolicy;
   /** Fails when there is no room. */
   reserve(identity: HostIdentity): HostLease;
+  snapshot(): readonly LeaseEntry[];
 }
 
 export interface HostIdentity {
@@ -154,5 +155,9 @@ export function createItemHostBudget(
     lease.process?.onExceeded(error);
   }
 
-  return Object.freeze({ policy, reserve });
+  return Object.freeze({
+    policy,
+    reserve,
+    snapshot: () => [...leases.values()].map((lease) => ({ ...lease })),
+  });
 }

@@ -29,6 +29,7 @@ export interface UtilityHost {
   attachPort(port: Port, binding: DisplayBinding): void;
   /** Completes when the process and all that it has started are gone. Fails after a while; it can be tried again. */
   close(): Promise<void>;
+  diagnostics(): unknown;
 }
 
 export interface UtilityHostOptions {
@@ -230,6 +231,14 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     call,
     attachPort,
     close,
+    diagnostics: () => ({
+      generation,
+      pid: child.pid,
+      state,
+      failure: failure?.code ?? null,
+      nativeProcesses: natives.snapshot(),
+      ...rpc.diagnostics(),
+    }),
   });
 }
 

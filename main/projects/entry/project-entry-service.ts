@@ -133,7 +133,9 @@ export function createProjectEntryService(dependencies: ProjectEntryDependencies
     const [chosen] = await runtime.dialogs.pick(
       {
         kind: 'folder',
+        mayCreateFolder: true,
         title: locale.t(`native.workspace.${kind}.chooseParent`),
+        button: locale.t(`native.workspace.${kind}.chooseParentButton`),
         startIn: documents,
       },
       windows.getDialogOwnerWindow(sender),

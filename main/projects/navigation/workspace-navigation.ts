@@ -212,7 +212,7 @@ export function createWorkspaceNavigation(dependencies: NavigationDependencies):
   async function showWorkspaceOpenDialog(sender: Page | null): Promise<string | null> {
     const title = dependencies.t('native.workspace.open.title');
     const [folderPath] = await dependencies.dialogs.pick(
-      { kind: 'folder', title },
+      { kind: 'folder', mayCreateFolder: true, title },
       windows.getDialogOwnerWindow(sender),
     );
     return folderPath ?? null;

@@ -6,6 +6,8 @@ import type { NativeTranslator } from '../../localization/native-catalog-loader.
 
 /** The menu bar and the dock menu, where the system has them: always in the user's language, with the page's themes. */
 export interface DesktopNativeMenuService {
+  createApplicationMenuTemplate(): readonly MenuItem[];
+  createDockMenuTemplate(): readonly MenuItem[];
   /** Builds the menus anew. */
   refresh(): { readonly supported: boolean };
   setThemeState(state: ThemeMenuState): void;
@@ -102,6 +104,8 @@ export function createDesktopNativeMenuService(dependencies: MenuDependencies): 
   }
 
   return Object.freeze({
+    createApplicationMenuTemplate,
+    createDockMenuTemplate,
     refresh,
     setThemeState(state: ThemeMenuState) {
       themeState = state;

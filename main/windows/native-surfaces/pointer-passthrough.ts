@@ -16,6 +16,7 @@ export interface NativeSurfacePointerPassthroughCoordinator {
   setOwnerRoutingRegions(ownerWebContentsId: number, regions: readonly PointerRoutingRegion[]): boolean;
   /** The page that had edges and drags is gone. True when it had any. */
   releaseOwner(ownerWebContentsId: number): boolean;
+  isOwnerActive(ownerWebContentsId: number): boolean;
   dispose(): void;
 }
 
@@ -107,6 +108,7 @@ export function createNativeSurfacePointerPassthroughCoordinator(): NativeSurfac
     setOwnerActive: (pageId: number, active: boolean) => !isDisposed && setActive(ownerOf(pageId), active),
     setOwnerRoutingRegions,
     releaseOwner,
+    isOwnerActive: (pageId: number) => owners.get(pageId)?.isActive ?? false,
     dispose() {
       for (const owner of owners.values()) for (const surface of owner.surfaces) release(owner, surface);
       owners.clear();

@@ -11,6 +11,7 @@ export interface NativeSurfaceOcclusionCoordinator {
   setOwnerOccluded(ownerWebContentsId: number, occluded: boolean): boolean;
   /** Whoever wanted the views hidden is gone. */
   releaseOwner(ownerWebContentsId: number): boolean;
+  isOwnerOccluded(ownerWebContentsId: number): boolean;
   /** Shows every view again. */
   dispose(): void;
 }
@@ -58,6 +59,7 @@ export function createNativeSurfaceOcclusionCoordinator({
     register,
     setOwnerOccluded,
     releaseOwner: (ownerWebContentsId: number) => setOwnerOccluded(ownerWebContentsId, false),
+    isOwnerOccluded: (ownerWebContentsId: number) => occludedOwners.has(ownerWebContentsId),
     dispose() {
       for (const ownerWebContentsId of occludedOwners) setOwnerOccluded(ownerWebContentsId, false);
       surfaces.clear();
