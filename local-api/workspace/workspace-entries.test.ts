@@ -67,7 +67,10 @@ test('creates files and folders, never over something', async () => {
 test('renames and moves', async () => {
   expect(await renameWorkspaceEntry(root, { path: 'docs/', nextName: 'texts' })).toEqual({ path: 'texts' });
   expect(await renameWorkspaceEntry(root, { path: 'b.md', nextName: 'b.md' })).toEqual({ path: 'b.md' });
-  expect(await moveWorkspaceEntry(root, { fromPath: 'b.md', toPath: 'texts/deep/c.md' })).toEqual({
+  // The very same file has the new name already where letter case does not count.
+  expect(await renameWorkspaceEntry(root, { path: 'b.md', nextName: 'B.md' })).toEqual({ path: 'B.md' });
+  expect(await list()).toContain('B.md');
+  expect(await moveWorkspaceEntry(root, { fromPath: 'B.md', toPath: 'texts/deep/c.md' })).toEqual({
     path: 'texts/deep/c.md',
   });
   expect(await list()).toEqual(['texts', 'texts/a.md', 'texts/deep', 'texts/deep/c.md']);

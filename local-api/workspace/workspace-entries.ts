@@ -1,6 +1,7 @@
-import { mkdir, stat } from 'node:fs/promises';
+import { lstat, mkdir, rename, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
+import { allowMissing } from '../files/allow-missing.ts';
 import { explained, explainedFailure } from '../files/explained-failure.ts';
 import { inHeldFolder, removeHeld } from '../files/held-folder.ts';
 import {
@@ -14,6 +15,7 @@ import {
 import { renameWithoutReplacing } from '../files/rename-without-replacing.ts';
 import { createFile } from '../files/replace-file.ts';
 import { serializeWorkspaceWrite } from '../files/versioned-write.ts';
+import { createFileSystemIdentity } from '../files/workspace-identity.ts';
 import { normalizeNewEntryName } from './new-entry-name.ts';
 
 /** Where an entry now is, as a workspace path. */
@@ -110,13 +112,24 @@ export async function deleteWorkspaceEntry(
 /** A save that is under way ends first; it would otherwise bring the file back under its old name. */
 async function changePath(from: string, to: string, failure: string): Promise<void> {
   if (from === to) return;
-  await serializeWorkspaceWrite(from, () =>
-    inHeldFolder(from, (source) => inHeldFolder(to, (target) => renameWithoutReplacing(source, target))),
-  ).catch((error: unknown) => {
+  await serializeWorkspaceWrite(from, async () => {
+    const renameTo = (await isSameEntry(from, to)) ? rename : renameWithoutReplacing;
+    await inHeldFolder(from, (source) => inHeldFolder(to, (target) => renameTo(source, target)));
+  }).catch((error: unknown) => {
     throw (error as NodeJS.ErrnoException).code === 'EEXIST'
       ? codedError('NAME_TAKEN', 'An item with that name already exists.')
       : explainedFailure(failure, error);
   });
+}
+
+/** Where letter case does not count, "README.md" is taken by the very "readme.md" that is to be called so. */
+async function isSameEntry(from: string, to: string): Promise<boolean> {
+  if (from.toLowerCase() !== to.toLowerCase()) return false;
+  const identify = async (place: string) => {
+    const status = await lstat(place, { bigint: true }).catch(allowMissing);
+    return status && createFileSystemIdentity(status, place);
+  };
+  return (await identify(from)) === (await identify(to));
 }
 
 /** A link on the way can lead back to the root, which is never changed itself. */
