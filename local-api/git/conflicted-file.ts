@@ -5,6 +5,7 @@ import type { GitConflictState } from '#shared/git/workspace-git-status.ts';
 import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
+import { withoutFolderFilters } from './folder-filters.ts';
 import { explainedByGit } from './git-failure.ts';
 import { readGitOperation } from './git-operation.ts';
 import { normalizeGitPath } from './git-paths.ts';
@@ -20,14 +21,19 @@ export async function readGitConflict(rootPath: string, value: unknown): Promise
     const { kind } = await readGitOperation(rootPath);
     return isOursMine(kind) === (deleting === 'ours') ? 'deleted-by-me' : 'deleted-by-others';
   }
+  if (await hasNewMarks(rootPath, path)) return 'marked';
   const { files } = await getWorkspaceGitFileDiff(rootPath, path, 'unstaged');
-  const isMarked = files.some(({ lines }) =>
-    lines.some(({ kind, text }) => kind === 'add' && text.startsWith('<<<<<<< ')),
-  );
-  if (isMarked) return 'marked';
   if (files.length > 0) return 'decided'; // somebody has written it since
   const counts = await askGit(rootPath, ['diff', '--numstat', `:2:./${path}`, `:3:./${path}`]);
   return counts.startsWith('-\t-') ? 'undecided' : 'decided';
+}
+
+/** However long the file is. A text about git may hold such lines on the own side already. */
+async function hasNewMarks(rootPath: string, path: string): Promise<boolean> {
+  const filters = await withoutFolderFilters(rootPath, undefined);
+  const options = ['--ours', '-G^<<<<<<< ', '--no-textconv', '--diff-filter=u', '--name-only', '-z'];
+  const args = [...filters, '--literal-pathspecs', 'diff', ...options, '--', path];
+  return (await listWithGit(rootPath, args)).length > 0;
 }
 
 /** Null unless one side has deleted what the other has changed. */

@@ -14,6 +14,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { commitWorkspaceGit } from './commit-changes.ts';
+import { readGitConflict } from './conflicted-file.ts';
 import { restoreDiscardedGitChanges } from './discarded-changes.ts';
 import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from './discard-changes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
@@ -477,6 +478,23 @@ test('commits that were made on no branch stay within reach', async () => {
   git('switch', '--quiet', '--detach');
   await checkoutWorkspaceGitBranch(root, { branchName: 'main' });
   expect(git('branch', '--format=%(refname:short)').split('\n')).toHaveLength(2);
+});
+
+test('marks are noticed at the end of a long file, and only those of the conflict', async () => {
+  const text = (start: string, end: string) => `${`${start}\n`.repeat(1000)}<<<<<<< sample\n${end}\n`;
+  const save = (start: string, end: string): void => {
+    write('a', text(start, end));
+    commit();
+  };
+  save('old', 'old');
+  git('switch', '--quiet', '-c', 'other');
+  save('new', 'theirs');
+  git('switch', '--quiet', 'main');
+  save('old', 'ours');
+  expect(() => git('merge', 'other')).toThrow();
+  expect(await readGitConflict(root, 'a')).toBe('marked');
+  write('a', text('new', 'both'));
+  expect(await readGitConflict(root, 'a')).toBe('decided');
 });
 
 test('conflicts are never committed with their marks, and a merge can go on or be given up', async () => {
