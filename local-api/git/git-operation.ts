@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind, GitOperationState } from '#shared/git/workspace-git-status.ts';
-import { askGit } from './ask-git.ts';
+import { askGit, UNASKED } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
-import type { GitOutput } from './git-command.ts';
+import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS, type GitOutput } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
 import { sparingHiddenFiles } from './hidden-files.ts';
 import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
@@ -144,7 +144,11 @@ export async function readGitOperation(
 ): Promise<{ kind: GitOperationKind | null; hasConflicts: boolean }> {
   const [gitDir, unmerged] = await Promise.all([
     askGit(rootPath, ['rev-parse', '--absolute-git-dir']),
-    askGit(rootPath, ['diff', '--name-only', '--diff-filter=U', '--cached']),
+    // Fails when git cannot tell: marks would be committed if there seemed to be no conflicts.
+    execGitStreaming(rootPath, ['ls-files', '--unmerged', '-z', '--', ':/'], {
+      ...UNASKED,
+      timeout: GIT_MUTATION_TIMEOUT_MS,
+    }),
   ]);
-  return { kind: await readGitOperationKind(gitDir), hasConflicts: unmerged !== '' };
+  return { kind: await readGitOperationKind(gitDir), hasConflicts: unmerged.stdout !== '' };
 }

@@ -14,7 +14,6 @@ import { pushWorkspaceGit } from './push-changes.ts';
 import { recoverChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
-import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
 import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash-changes.ts';
 import { commitAndCheckoutWorkspaceGitBranch, stashAndCheckoutWorkspaceGitBranch } from './switch-branch.ts';
 import { syncWorkspaceGit } from './sync-changes.ts';
@@ -51,7 +50,7 @@ function createRandom(seed: number): (below: number) => number {
 }
 
 const CHANGES = {
-  stage: () => stageAllWorkspaceGitChanges(root),
+  stage: async () => git('add', '--all'),
   commit: () => commitWorkspaceGit(root, ''),
   stash: () => stashWorkspaceGitChanges(root),
   restoreStash: () => restoreWorkspaceGitStash(root),

@@ -15,7 +15,6 @@ import {
 import { recoverChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
 import { runTestGit } from './run-test-git.ts';
-import { stageAllWorkspaceGitChanges } from './stage-changes.ts';
 import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
 import { syncWorkspaceGit } from './sync-changes.ts';
 import { getWorkspaceGitStatus } from './workspace-git-status.ts';
@@ -131,7 +130,7 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
 
   await expect(pullWorkspaceGit(root)).rejects.toThrow();
   write('a', lines('both'));
-  await stageAllWorkspaceGitChanges(root);
+  git('add', '--all');
   write('a', `${lines('both')}\nlater`);
   expect(await continueWorkspaceGitOperation(root)).toBe(false);
   expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);

@@ -1,6 +1,7 @@
 import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
 import { explainedByGit } from './git-failure.ts';
+import { assertNoInProgressGitOperation } from './git-operation.ts';
 import { normalizeGitPathList } from './git-paths.ts';
 import { listUntrackedFiles, specifyOwnFiles } from './untracked-files.ts';
 
@@ -15,8 +16,13 @@ export async function stageWorkspaceGitPaths(rootPath: string, paths: unknown): 
   await explainedByGit('Unable to stage changes', stage());
 }
 
+/** Not in the middle of a merge: that would declare all conflicts resolved, marks and all. */
 export async function stageAllWorkspaceGitChanges(rootPath: string): Promise<void> {
-  await explainedByGit('Unable to stage all changes', stageEverything(rootPath));
+  async function stage(): Promise<void> {
+    await assertNoInProgressGitOperation(rootPath, 'stage');
+    await stageEverything(rootPath);
+  }
+  await explainedByGit('Unable to stage all changes', stage());
 }
 
 /** Everything below the folder. */
@@ -39,7 +45,11 @@ export async function unstageWorkspaceGitPaths(rootPath: string, paths: unknown)
   await explainedByGit('Unable to unstage changes', unstage());
 }
 
+/** Nor then: that would forget the conflicts, and what others have changed. */
 export async function unstageAllWorkspaceGitChanges(rootPath: string): Promise<void> {
-  const unstaging = changeGit(rootPath, ['reset', '--quiet', '--', '.']);
-  await explainedByGit('Unable to unstage all changes', unstaging);
+  async function unstage(): Promise<void> {
+    await assertNoInProgressGitOperation(rootPath, 'unstage');
+    await changeGit(rootPath, ['reset', '--quiet', '--', '.']);
+  }
+  await explainedByGit('Unable to unstage all changes', unstage());
 }

@@ -124,8 +124,10 @@ test('a merge waits for its conflicts', async () => {
   expect(torn.sourceControl.operation).toMatchObject({ kind: 'merge', canContinue: false, canAbort: true });
   expect(torn.sourceControl.groups[0]?.resources).toMatchObject([{ letter: '!', conflict: true }]);
 
+  await expect(stageAll(root)).rejects.toThrow('while merge is in progress'); // the marks are still there
   write('shared', 'both');
-  const { sourceControl } = await stageAll(root);
+  git('add', '--all');
+  const { sourceControl } = await getWorkspaceGitStatus(root);
   expect(sourceControl.operation?.canContinue).toBe(true);
   expect(sourceControl.actions.canCommit).toBe(false);
 });
