@@ -151,6 +151,8 @@ export async function cloneGitRepository(
 }
 
 function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOptions): string[] {
+  // Git would take the folder of this process. Whoever asks has not learned where the repository is.
+  if (rootPath === '') throw new Error('The folder of the repository is not known.');
   const settings = [
     'core.quotePath=false',
     // A folder that merely looks like the inside of a repository may have come with somebody's files.

@@ -40,8 +40,10 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
     throw new Error(`'${remote}' has no branch '${branch}'.`);
   }
   const hasCommits = Boolean(await findHead(rootPath));
-  const { ahead, behind } = await readGitAheadBehindCounts(rootPath, theirs);
-  if (hasCommits && behind === 0) return !hasRecovered;
+  const { ahead, behind } = hasCommits
+    ? await readGitAheadBehindCounts(rootPath, theirs)
+    : { ahead: 0, behind: 1 };
+  if (behind === 0) return !hasRecovered;
   await assertNothingInTheWay(repository.topLevel, theirs);
   const fits = await withSubmodules(repository.topLevel, () =>
     ahead > 0 ? join(repository, theirs) : fastForward(repository, theirs),
@@ -86,11 +88,12 @@ async function fastForward(repository: GitRepository, theirs: string): Promise<b
 
 /** A hook that runs afterwards may never end. The files are there all the same. */
 async function hasArrived({ topLevel }: GitRepository, theirs: string, error: unknown): Promise<true> {
+  if (!(error instanceof GitFailure && error.killed)) throw error;
   const [{ behind }, { kind }] = await Promise.all([
     readGitAheadBehindCounts(topLevel, theirs),
     readGitOperation(topLevel),
   ]);
-  if (error instanceof GitFailure && error.killed && behind === 0 && kind === null) return true;
+  if (behind === 0 && kind === null) return true;
   throw error;
 }
 

@@ -1,7 +1,8 @@
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { GitBranch, GitRemote, GitSyncTarget } from '#shared/git/workspace-git-status.ts';
-import { askGit, findHeadOrEmptyTree } from './ask-git.ts';
+import { askGit, findHeadOrEmptyTree, UNASKED } from './ask-git.ts';
 import { readChangedFiles, summarizeFiles } from './changed-files.ts';
+import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { parseGitAheadBehindCounts } from './git-texts.ts';
 import { buildGitSourceControlResource, NO_FILES } from './source-control-resource.ts';
 import { chooseGitSyncTarget } from './sync-target-policy.ts';
@@ -80,14 +81,13 @@ export async function readGitComparison(
   return { incoming: [ours, theirs], outgoing: [theirs, ours] };
 }
 
-/** How far HEAD and another branch are apart. */
+/** How far HEAD and another branch are apart. Fails when git cannot tell, or they would seem to be the same. */
 export async function readGitAheadBehindCounts(
   rootPath: string,
   theirs: string,
   signal?: AbortSignal,
 ): Promise<{ ahead: number; behind: number }> {
-  const range = `HEAD...${theirs}`;
-  return parseGitAheadBehindCounts(
-    await askGit(rootPath, ['rev-list', '--left-right', '--count', range], signal),
-  );
+  const args = ['rev-list', '--left-right', '--count', `HEAD...${theirs}`];
+  const run = { ...UNASKED, signal, timeout: GIT_MUTATION_TIMEOUT_MS };
+  return parseGitAheadBehindCounts((await execGit(rootPath, args, run)).stdout);
 }
