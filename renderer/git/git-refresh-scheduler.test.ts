@@ -60,6 +60,23 @@ test('a late answer replaces neither the status after a change nor that of anoth
   expect(shown).toEqual(['staged: mutation', 'other: manual']);
 });
 
+test('what is told while a change is on its way to its answer is read all the same', async () => {
+  const { scheduler, reads, shown, settle } = start();
+  const token = scheduler.getState();
+  scheduler.invalidate();
+  scheduler.applyMutationSnapshot('committed', token);
+  await vi.advanceTimersByTimeAsync(250);
+  await settle(() => reads[0]!.answer('committed, and written since'));
+  scheduler.applyMutationSnapshot('staged', token);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(reads).toHaveLength(1);
+  expect(shown).toEqual([
+    'committed: mutation',
+    'committed, and written since: mutation',
+    'staged: mutation',
+  ]);
+});
+
 test('a window in the background reads nothing until it is looked at', async () => {
   const { scheduler, reads, settle } = start();
   scheduler.refreshNow();

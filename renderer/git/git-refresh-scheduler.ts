@@ -286,6 +286,8 @@ export function createGitRefreshScheduler<Status>({
     ): boolean {
       if (rootPath === null) return false;
       if (token.rootPath !== rootPath || token.rootEpoch !== rootEpoch) return false;
+      // Somebody may have written a file after git had looked at it for this answer.
+      const mayBeBehind = dirty || debounceTimer !== undefined || reads.some(isCurrent);
       clearTimers();
       requestedGeneration += 1;
       appliedGeneration = requestedGeneration;
@@ -304,6 +306,7 @@ export function createGitRefreshScheduler<Status>({
         rootEpoch,
       });
       onLoadingChange?.(false, appliedGeneration, rootEpoch);
+      if (mayBeBehind) request('debounced', reason);
       return true;
     },
 
