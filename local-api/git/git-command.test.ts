@@ -50,6 +50,8 @@ test('an environment made for another repository changes nothing', async () => {
   vi.stubEnv('GIT_WORK_TREE', '/nowhere');
   const { stdout } = await execGit(root, ['rev-parse', '--show-toplevel']);
   expect(stdout).toBe(`${root}\n`);
+  // Nor does the folder from which the application was started.
+  await expect(execGit('', ['rev-parse', '--show-toplevel'])).rejects.toThrow('not known');
 });
 
 test.each([
