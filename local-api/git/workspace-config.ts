@@ -12,9 +12,9 @@ import { readRegularFile } from '../files/regular-file.ts';
 
 const MAX_CONFIG_BYTES = 1024 * 1024;
 
-/** The folder's own `.marrovek/config.json`. A folder without one has the usual settings. */
 const DAMAGED = 'CONFIG_DAMAGED';
 
+/** The folder's own `.marrovek/config.json`. A folder without one has the usual settings. */
 export async function readMarrovekWorkspaceConfig(rootPath: string): Promise<MarrovekWorkspaceConfig> {
   const folder = path.join(await resolveExistingWorkspacePath(rootPath), '.marrovek');
   const file = path.join(folder, 'config.json');

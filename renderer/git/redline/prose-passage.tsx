@@ -13,7 +13,6 @@ export function ProsePassage({ segments, ...paragraph }: ProsePassageProps): Rea
     <p dir="auto" {...paragraph}>
       {segments.map(({ kind, text }, index) => {
         const Part = ELEMENTS[kind];
-        // oxlint-disable-next-line react/no-array-index-key -- pieces of one text
         const isLast = index === segments.length - 1;
         return (
           <Part key={index}>
