@@ -12,6 +12,7 @@ interface FakeRepository {
   /** Changed files; those whose names begin with "new" are new. */
   readonly changed?: readonly string[];
   readonly conflicts?: readonly string[];
+  readonly isMerging?: boolean;
   readonly ahead?: number;
   readonly behind?: number;
 }
@@ -22,6 +23,7 @@ export function createFakeGit(initial: FakeRepository) {
     staged: [],
     changed: [],
     conflicts: [],
+    isMerging: false,
     ahead: 0,
     behind: 0,
     ...initial,
@@ -66,6 +68,10 @@ export function createFakeGit(initial: FakeRepository) {
       staged: [],
       changed: [...staged, ...changed],
     })),
+    getGitConflict: async () => {
+      await answer('conflict')();
+      return 'decided';
+    },
     setGitAuthor: answer('author'),
     commitGit: ({ message = '' }: { message?: string }) =>
       answer(`commit ${message}`.trim(), ({ ahead }) => ({ staged: [], ahead: ahead + 1 }))(),
@@ -112,7 +118,7 @@ export function createFakeGit(initial: FakeRepository) {
 }
 
 function describeStatus(repository: Required<FakeRepository>): WorkspaceGitStatus {
-  const { staged, changed, conflicts, ahead, behind } = repository;
+  const { staged, changed, conflicts, isMerging, ahead, behind } = repository;
   const list = (
     group: GitResourceGroupId,
     paths: readonly string[],
@@ -174,7 +180,7 @@ function describeStatus(repository: Required<FakeRepository>): WorkspaceGitStatu
     syncTarget: remote.target,
     sourceControl: {
       groups,
-      operation: null,
+      operation: isMerging ? { kind: 'merge' } : null,
       remote,
       actions: { canCommit: staged.length > 0 && conflicts.length === 0 },
     },

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeGit } from './fake-git-port.ts';
 import { createGitController } from './git-controller.ts';
+import { buildSourceControlSidebarModel } from './sidebar-model.ts';
+import { getGitSyncState } from './sync-state.ts';
 
 function start(repository: Parameters<typeof createFakeGit>[0]) {
   const { port, calls, failures, change, setFocused } = createFakeGit(repository);
@@ -70,6 +72,26 @@ test('a commit of everything that is refused leaves nothing staged, and the list
   });
   await vi.waitFor(() => expect(calls).toEqual(['save', 'stage all', 'commit', 'unstage all', 'status']));
   expect(controller.getState().status?.stagedEntries).toEqual([]);
+});
+
+test('in the middle of a merge, whoever wants it simple keeps what git has staged of others', async () => {
+  const { controller, readCalls } = start({ staged: ['theirs.md'], changed: ['mine.md'], isMerging: true });
+  await vi.waitFor(() => expect(controller.getState().status).not.toBeNull());
+  const { status } = controller.getState();
+  const t = (id: string) => id;
+  const syncState = getGitSyncState(status, t);
+  const model = buildSourceControlSidebarModel({ status, syncState, displayMode: 'simple', t });
+  expect(model.workingResources.map(({ path }) => path)).toEqual(['mine.md']);
+  await controller.discardPaths(['mine.md'], true);
+  expect(readCalls()).toEqual(['save', 'freeze', 'discard', 'release']);
+});
+
+test('a conflict does not count as resolved while nobody can tell', async () => {
+  const { controller, failures } = start({ conflicts: ['notes.md'] });
+  failures.set('conflict', 'Git command timed out after 5s.');
+  expect(await controller.readConflict('notes.md')).toBeNull();
+  expect(controller.getState().failure).toMatchObject({ operation: 'stage' });
+  expect(await controller.readConflict('notes.md')).toBe('decided');
 });
 
 test('who has once told their name can do everything that makes commits, whatever git knows', async () => {

@@ -155,12 +155,15 @@ export function createGitController({
       else scheduler.refreshNow(invalidation);
       return true;
     } catch (error) {
-      const classified = classifyGitOperationError(error, operation);
-      const raw = describeError(error);
-      store.set({ failure: { ...classified, raw, operation, workspacePath: rootPath } });
+      tellFailure(error, operation);
       scheduler.refreshNow(invalidation);
       return false;
     }
+  }
+
+  function tellFailure(error: unknown, operation: GitOperation): void {
+    const classified = classifyGitOperationError(error, operation);
+    store.set({ failure: { ...classified, raw: describeError(error), operation, workspacePath: rootPath } });
   }
 
   /** For what writes the project's files: nobody types into them meanwhile. */
@@ -178,6 +181,9 @@ export function createGitController({
     };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
     change(operation, withFrozenDocuments(make), reason);
+
+  /** Then git itself has staged what others have changed, and would forget it. */
+  const isUnfinished = (): boolean => Boolean(store.getState().status?.sourceControl.operation);
 
   async function commit(operation: 'commit' | 'stage-commit'): Promise<boolean> {
     const { message, status } = store.getState();
@@ -276,12 +282,14 @@ export function createGitController({
     initialize: () => change('init', (folder) => port.initGitRepository({ rootPath: folder })),
     stagePaths: (paths: readonly string[]) =>
       change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths })),
-    async readConflict(path: string): Promise<GitConflictState> {
+    /** Null when nobody can tell, which is shown like any other failure. */
+    async readConflict(path: string): Promise<GitConflictState | null> {
       try {
         await documents.save();
         return await port.getGitConflict({ rootPath, path });
-      } catch {
-        return 'decided'; // staging tells what is wrong
+      } catch (error) {
+        tellFailure(error, 'stage');
+        return null;
       }
     },
     resolveConflict: (path: string, version: GitConflictVersion) =>
@@ -290,12 +298,12 @@ export function createGitController({
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[], alsoStaged = false) =>
       changeFiles('discard', async (folder) => {
-        if (alsoStaged) await port.unstageGitPaths({ rootPath: folder, paths });
+        if (alsoStaged && !isUnfinished()) await port.unstageGitPaths({ rootPath: folder, paths });
         return port.discardGitPaths({ rootPath: folder, paths });
       }),
     discardAll: (alsoStaged = false) =>
       changeFiles('discard', async (folder) => {
-        if (alsoStaged) await port.unstageAllGitChanges({ rootPath: folder });
+        if (alsoStaged && !isUnfinished()) await port.unstageAllGitChanges({ rootPath: folder });
         return port.discardAllGitChanges({ rootPath: folder });
       }),
     restoreDiscarded: () =>

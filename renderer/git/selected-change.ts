@@ -8,6 +8,8 @@ import { createStateStore } from '#ui/core/state-store.ts';
 /** A row of a list of changes that the user has opened. */
 export interface WorkingFileSelection {
   readonly path: string;
+  /** Where a renamed file was; null for any other. */
+  readonly oldPath: string | null;
   readonly status: GitResourceStatus;
   readonly staged: boolean;
   readonly submodule?: true | undefined;
@@ -102,5 +104,7 @@ function findSelection(
   }
   const found = groups.flatMap(({ resources }) => resources).filter((resource) => resource.path === path);
   const next = found.find((resource) => resource.staged === staged) ?? found[0];
-  return next ? { path, status: next.status, staged: next.staged, submodule: next.submodule } : null;
+  if (!next) return null;
+  const { oldPath, status, submodule } = next;
+  return { path, oldPath, status, staged: next.staged, submodule };
 }

@@ -38,13 +38,15 @@ export function buildSourceControlSidebarModel({
     sourceControl?.groups.find((group) => group.id === id)?.resources ?? [];
 
   const mergeResources = inExplorerOrder(resourcesOf('merge'));
+  const hasConflicts = mergeResources.length > 0;
+  const repositoryOperation = sourceControl?.operation ?? null;
   const professionalMode = displayMode === 'professional';
   const staged = resourcesOf('index');
   const working = [...resourcesOf('workingTree'), ...resourcesOf('untracked')];
   const stagedResources = professionalMode ? inExplorerOrder(staged) : [];
-  const workingResources = inExplorerOrder(professionalMode ? working : joinByPath(working, staged));
-  const hasConflicts = mergeResources.length > 0;
-  const repositoryOperation = sourceControl?.operation ?? null;
+  // What git itself stages in the middle of a merge is no change of the user's.
+  const isOneList = !professionalMode && repositoryOperation === null;
+  const workingResources = inExplorerOrder(isOneList ? joinByPath(working, staged) : working);
   const isBlocked = hasConflicts || repositoryOperation !== null;
   const committedCount = Math.max(0, sourceControl?.remote.ahead ?? 0);
   const committedPrimaryAction = sourceControl && offerPush(sourceControl.remote, isBlocked, syncState, t);

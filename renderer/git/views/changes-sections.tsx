@@ -59,7 +59,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   async function resolve(resource: GitSourceControlResource): Promise<void> {
     const state = await actions.readConflict(resource.path);
     if (state === 'decided') stage(resource);
-    else setDoubtful({ resource, state });
+    else if (state !== null) setDoubtful({ resource, state });
   }
   const rowActions = {
     onStage: (resource: GitSourceControlResource) =>
