@@ -15,6 +15,7 @@ import {
 import { useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { FILE_FORMATS, type ViewerId } from '#ui/core/file-formats.ts';
+import { holdsWords } from '#ui/core/holds-words.ts';
 import { Input } from '#ui/kit/controls/field.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
 import { DesktopSettingsSubsection, SettingsPage, SettingsRow } from '../settings/settings-parts.tsx';
@@ -44,9 +45,8 @@ interface IncludedViewersPageProps {
 
 /** The viewers that need no pack. */
 export function IncludedViewersPage({ isSearched }: IncludedViewersPageProps): ReactNode {
-  const { t, locale } = useLocalization();
+  const { t } = useLocalization();
   const [query, setQuery] = useState('');
-  const wanted = query.trim().toLocaleLowerCase(locale);
   const rows = INCLUDED_VIEWERS.map(({ id, icon: Icon, viewers }) => {
     const label = t(`plugins.included.${id}`);
     const extensions = viewers.flatMap((viewer) =>
@@ -56,9 +56,7 @@ export function IncludedViewersPage({ isSearched }: IncludedViewersPageProps): R
     );
     return { id, label, extensions, icon: <Icon size={15} strokeWidth={1.75} aria-hidden /> };
   })
-    .filter(({ label, extensions }) =>
-      [label, ...extensions].join(' ').toLocaleLowerCase(locale).includes(wanted),
-    )
+    .filter(({ label, extensions }) => holdsWords([label, ...extensions].join(' '), query))
     .map(({ id, icon, label, extensions }) => (
       <SettingsRow key={id} icon={icon} label={label} detail={nameFormats(extensions)}>
         {isSearched && <StatusBadge>{t('plugins.includedStatus')}</StatusBadge>}

@@ -1,6 +1,7 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { holdsWords } from '#ui/core/holds-words.ts';
 import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSection } from '#ui/kit/overlays/desktop-menu.tsx';
 
@@ -73,11 +74,9 @@ function Options({ value, options, onChoose }: Omit<OptionPickerProps, 'disabled
   const field = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
   useLayoutEffect(() => field.current?.focus(), []);
-  const words = search.toLowerCase().split(/\s+/).filter(Boolean);
-  const found = options.filter(({ name, description = '', keywords = '', group = '' }) => {
-    const text = [name, description, keywords, group].join(' ').toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
+  const found = options.filter(({ name, description = '', keywords = '', group = '' }) =>
+    holdsWords([name, description, keywords, group].join(' '), search),
+  );
   const groups = Map.groupBy(found, ({ group = '' }) => group);
   return (
     <>

@@ -7,6 +7,7 @@ import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { holdsWords } from '#ui/core/holds-words.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
@@ -54,9 +55,8 @@ export function HistoryBrowser({
 
   useEffect(() => searchField.current?.focus(), []);
 
-  const wanted = search.trim().toLowerCase();
   const closed = (sessions ?? []).filter(({ id }) => !openIds.includes(id));
-  const shown = closed.filter(({ title }) => title.toLowerCase().includes(wanted));
+  const shown = closed.filter(({ title }) => holdsWords(title, search));
   const openCount = (sessions?.length ?? 0) - closed.length;
   const isEmpty = sessions !== null && closed.length === 0;
   const nameOf = (runtimeId: string) => agents.find(({ id }) => id === runtimeId)?.label ?? t('agent.name');

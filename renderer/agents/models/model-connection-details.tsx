@@ -7,6 +7,7 @@ import {
   type ConnectionModel,
   type ModelConnection,
 } from '#shared/agents/models/model-connections.ts';
+import { holdsWords } from '#ui/core/holds-words.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Input } from '#ui/kit/controls/field.tsx';
 import { StatusBadge } from '#ui/kit/controls/status-badge.tsx';
@@ -38,11 +39,7 @@ export function ModelConnectionDetails(props: ModelConnectionDetailsProps): Reac
   const [isRemoving, setRemoving] = useState(false);
   const [verifiedId, setVerifiedId] = useState<string | null>(null);
   const [search, setSearch] = useState('');
-  const words = search.toLowerCase().split(/\s+/u);
-  const found = models.filter(({ id, name }) => {
-    const text = `${name} ${id}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
+  const found = models.filter(({ id, name }) => holdsWords(`${name} ${id}`, search));
   const hasUsable = models.some((model) => findObstacle(connection, model) === null);
   return (
     <div className="model-connection-details">

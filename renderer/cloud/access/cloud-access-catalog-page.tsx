@@ -43,7 +43,7 @@ interface CatalogProps extends CloudProjectPageProps {
 /** Who reaches the project from outside, and how. */
 function Catalog({ routeKind, projectId, may, onShow }: CatalogProps): ReactNode {
   const localization = useLocalization();
-  const { t, locale } = localization;
+  const { t } = localization;
   const { openCloudWebPage } = useCloud();
   const access = useCloudAccess(projectId);
   const [kind, setKind] = useState(routeKind);
@@ -58,7 +58,7 @@ function Catalog({ routeKind, projectId, may, onShow }: CatalogProps): ReactNode
     [formatCloudAccessTitle(accessPoint, t), accessPoint.sourceProvider, formatCloudScopeName(scope, t)]
       .concat(formatCloudScopePath(scope))
       .join(' ');
-  const shown = filterCloudAccessRows(rows, { kind, state, query, locale, textOf });
+  const shown = filterCloudAccessRows(rows, { kind, state, query, textOf });
   const isFiltered = query.trim() !== '' || state !== 'all';
   const openRow = rows.find(({ id }) => id === openRowId);
   const Icon = CLOUD_ACCESS_ICONS[kind];

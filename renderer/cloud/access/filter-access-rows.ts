@@ -1,3 +1,4 @@
+import { holdsWords } from '#ui/core/holds-words.ts';
 import type { CloudAccessRow } from './access-model.ts';
 import type { CloudAccessFilterKind } from './access-texts.ts';
 
@@ -7,21 +8,18 @@ interface CloudAccessFilter {
   readonly kind: CloudAccessFilterKind;
   readonly state: CloudAccessState;
   readonly query: string;
-  readonly locale: string;
   readonly textOf: (row: CloudAccessRow) => string;
 }
 
 /** Each word of the query has to occur, in any order. */
 export function filterCloudAccessRows(
   rows: readonly CloudAccessRow[],
-  { kind, state, query, locale, textOf }: CloudAccessFilter,
+  { kind, state, query, textOf }: CloudAccessFilter,
 ): readonly CloudAccessRow[] {
-  const words = query.toLocaleLowerCase(locale).split(/\s+/).filter(Boolean);
   return rows.filter((row) => {
     const { kind: ownKind, status } = row.accessPoint;
     if (kind !== 'all' && ownKind !== kind) return false;
     if (state !== 'all' && (status.kind === 'ready') !== (state === 'active')) return false;
-    const text = textOf(row).toLocaleLowerCase(locale);
-    return words.every((word) => text.includes(word));
+    return holdsWords(textOf(row), query);
   });
 }
