@@ -7,7 +7,7 @@ import { RightSidebarPanel } from './right-sidebar-panel.tsx';
 
 function Panel(): ReactNode {
   const [open, setOpen] = useState(true);
-  const [width, setWidth] = useState(400);
+  const [width, setWidth] = useState(1000);
   return (
     <div style={{ display: 'flex', justifyContent: 'end', height: 200, width: 900 }}>
       <output>{`${open ? 'open' : 'closed'} ${width}`}</output>
@@ -24,10 +24,13 @@ test('the edge follows the keys, and closes the pane below its smallest width', 
   const state = page.getByRole('status');
   (edge.element() as HTMLElement).focus();
   for (const [keys, expected] of [
-    ['{ArrowLeft}', 'open 412'],
-    ['{Shift>}{ArrowRight}{/Shift}', 'open 388'],
+    ['{ArrowRight}', 'open 748'], // that was stored in a wider window
+    ['{ArrowLeft}', 'open 760'],
+    ['{Shift>}{ArrowRight}{/Shift}', 'open 736'],
     ['{End}', 'open 760'],
     ['{Home}', 'closed 320'],
+    ['{ArrowLeft}', 'open 320'],
+    ['{ArrowRight}', 'closed 320'],
     ['{End}', 'open 760'],
   ] as const) {
     await userEvent.keyboard(keys);

@@ -11,12 +11,10 @@ import {
   type CollapsiblePanePresentation,
 } from '#ui/kit/panes/collapsible-pane-frame.tsx';
 import type { CollapsiblePaneGestureCommit } from '#ui/kit/panes/collapsible-pane-gesture.ts';
-import type { SidebarResizeIntent } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import { useCollapsiblePaneResize } from '#ui/kit/panes/use-collapsible-pane-resize.ts';
 import './right-sidebar-panel.css';
 
 const DEFAULT_WIDTH = 560;
-const KEY_STEP = 12;
 const WIDTH_PROPERTIES: ReadonlySet<string> = new Set(['flex-basis', 'width']);
 
 /** Lengths are in pixels. The parent stores `open` and `width`. */
@@ -98,18 +96,6 @@ export function RightSidebarPanel({
   if (wasOpen !== open) setWasOpen(open);
   const contentWidth = resize.dragging && !open ? Math.max(keptWidth, clamp(resize.width)) : nextKeptWidth;
 
-  /** An arrow key moves the pane's edge in its own direction. */
-  function resizeByKeyboard(intent: SidebarResizeIntent, accelerated: boolean): void {
-    const collapse = { type: 'collapse', restoreWidth: minWidth } as const;
-    if (intent === 'maximum') commit({ type: collapsible ? 'expand' : 'resize', width: maxWidth });
-    else if (intent === 'minimum') commit(collapsible ? collapse : { type: 'resize', width: minWidth });
-    else {
-      const isWider = (intent === 'decrease') === (direction === 'ltr');
-      const next = width + (isWider ? 1 : -1) * (accelerated ? 2 * KEY_STEP : KEY_STEP);
-      commit(collapsible && next < minWidth ? collapse : { type: 'resize', width: clamp(next) });
-    }
-  }
-
   return (
     <CollapsiblePaneFrame
       aria-label={t('shell.sidebar.tools')}
@@ -137,7 +123,7 @@ export function RightSidebarPanel({
               max: maxWidth,
               tabIndex: isVisible || settledCollapsed ? 0 : -1,
               onPointerDown: resize.onPointerDown,
-              onKeyboardResize: resizeByKeyboard,
+              onKeyboardResize: resize.onKeyboardResize,
             }
           : null
       }

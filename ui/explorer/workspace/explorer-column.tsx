@@ -46,7 +46,7 @@ export function ExplorerColumn({ host, state, pane, children }: ExplorerColumnPr
               min: pane.min,
               max: pane.max,
               onPointerDown: resize.onPointerDown,
-              onKeyboardResize: pane.resizeExplorerByKeyboard,
+              onKeyboardResize: resize.onKeyboardResize,
             }
       }
     >

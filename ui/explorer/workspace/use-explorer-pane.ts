@@ -1,7 +1,6 @@
 import { useState, type Ref } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { CollapsiblePaneGestureCommit } from '../../kit/panes/collapsible-pane-gesture.ts';
-import type { SidebarResizeIntent } from '../../kit/panes/sidebar-resize-handle.tsx';
 import {
   useCollapsiblePaneResize,
   type CollapsiblePaneResizeState,
@@ -32,14 +31,12 @@ export interface ExplorerPaneLayout {
   /** The ends of the handle's way. */
   readonly min: number;
   readonly max: number;
-  readonly resizeExplorerByKeyboard: (intent: SidebarResizeIntent, accelerated: boolean) => void;
 }
 
 const DEFAULT_EXPLORER_WIDTH = 320;
 const MIN_EXPLORER_WIDTH = 240;
 const MAX_EXPLORER_WIDTH = 520;
 const COLLAPSED_EXPLORER_WIDTH = 47;
-const KEY_STEP = 12;
 
 export function useExplorerPane({
   resizableExplorer = false,
@@ -71,20 +68,6 @@ export function useExplorerPane({
     if (commit.type !== 'resize') onExplorerCollapsedChange?.(commit.type === 'collapse');
   }
 
-  function resizeExplorerByKeyboard(intent: SidebarResizeIntent, accelerated: boolean): void {
-    const collapse = { type: 'collapse', restoreWidth: min } as const;
-    if (intent === 'maximum') commitExplorerPane({ type: 'expand', width: max });
-    else if (intent === 'minimum') {
-      commitExplorerPane(collapsible ? collapse : { type: 'resize', width: min });
-    } else {
-      const isWider = (intent === 'increase') === (direction === 'ltr');
-      const width = expandedWidth + (isWider ? 1 : -1) * (accelerated ? 2 * KEY_STEP : KEY_STEP);
-      if (explorerCollapsed) {
-        if (isWider) commitExplorerPane({ type: 'expand', width: min });
-      } else commitExplorerPane(collapsible && width < min ? collapse : { type: 'resize', width });
-    }
-  }
-
   const resize = useCollapsiblePaneResize({
     bodyClassName: 'data-sidebar-resizing',
     enabled: resizableExplorer,
@@ -100,7 +83,7 @@ export function useExplorerPane({
     onCommit: commitExplorerPane,
     onDragActiveChange: onExplorerResizeActiveChange,
   });
-  return { resize, expandedWidth, min: collapsible ? collapsedWidth : min, max, resizeExplorerByKeyboard };
+  return { resize, expandedWidth, min: collapsible ? collapsedWidth : min, max };
 }
 
 function clampNumber(value: number, min: number, max: number): number {

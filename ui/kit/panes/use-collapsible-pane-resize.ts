@@ -10,6 +10,7 @@ import {
   type CollapsiblePaneGestureOptions,
   type CollapsiblePaneGesturePhase,
 } from './collapsible-pane-gesture.ts';
+import type { SidebarResizeIntent } from './sidebar-resize-handle.tsx';
 import { usePaneResizeDrag } from './use-pane-resize-drag.ts';
 
 export interface UseCollapsiblePaneResizeOptions extends Omit<
@@ -32,6 +33,7 @@ export interface CollapsiblePaneResizeState {
   readonly dragging: boolean;
   /** For the handle on the pane's edge. */
   readonly onPointerDown: (event: ReactPointerEvent<HTMLElement>) => void;
+  readonly onKeyboardResize: (intent: SidebarResizeIntent, accelerated: boolean) => void;
   readonly phase: CollapsiblePaneGesturePhase | 'idle';
   readonly width: number;
 }
@@ -47,7 +49,9 @@ interface PendingCommit extends PaneState {
   readonly baselineKey: string;
 }
 
-/** The state of a pane while its edge is dragged. Calls `onCommit` once, at the end of the drag. */
+const KEY_STEP = 12;
+
+/** The state of a pane while its edge is moved. Calls `onCommit` with each key, and once at the end of a drag. */
 export function useCollapsiblePaneResize({
   bodyClassName,
   collapsed,
@@ -100,6 +104,24 @@ export function useCollapsiblePaneResize({
     },
   });
 
+  /** The edge moves in the direction of the arrow. */
+  function onKeyboardResize(intent: SidebarResizeIntent, accelerated: boolean): void {
+    const { minWidth, maxWidth, collapsible, direction, side } = config;
+    const least = collapsible
+      ? ({ type: 'collapse', restoreWidth: minWidth } as const)
+      : ({ type: 'resize', width: minWidth } as const);
+    if (intent === 'minimum') return onCommit(least);
+    if (intent === 'maximum') return onCommit({ type: 'expand', width: maxWidth });
+    const widensToTheRight = (direction === 'ltr') === (side === 'inline-start');
+    const isWider = (intent === 'increase') === widensToTheRight;
+    if (committed.collapsed) {
+      if (isWider) onCommit({ type: 'expand', width: minWidth });
+      return;
+    }
+    const next = committed.width + (isWider ? 1 : -1) * (accelerated ? 2 * KEY_STEP : KEY_STEP);
+    onCommit(next < minWidth ? least : { type: 'resize', width: Math.min(next, maxWidth) });
+  }
+
   const shown = preview ?? committed;
   return {
     collapsed: shown.collapsed,
@@ -107,6 +129,7 @@ export function useCollapsiblePaneResize({
     dragging: preview !== null,
     phase: preview?.phase ?? 'idle',
     onPointerDown,
+    onKeyboardResize,
   };
 }
 
