@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import { agentReferenceDisplayName } from '#shared/agents/contract/reference-identity.ts';
 import type { AgentPlanStep, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentReferenceDisplay } from '#shared/agents/contract/references.ts';
+import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { isFields, listOf, type Fields } from '#shared/fields.ts';
 
 /* Reading what agents send, which nobody has checked. */
@@ -13,6 +15,17 @@ export function textOf(value: unknown, limit = 32_768): string {
 
 export function recordsOf(value: unknown): readonly Fields[] {
   return listOf(value).filter(isFields);
+}
+
+/** Agents' names for their calls may hold any sign; ours may not. */
+export function createCallIds(): (name: unknown) => string {
+  const known = new Map<string, string>();
+  return (given) => {
+    const name = textOf(given) || `unnamed:${known.size + 1}`;
+    const id = known.get(name) ?? (isOpaqueId(name) ? name : `tool:${randomUUID()}`);
+    known.set(name, id);
+    return id;
+  };
 }
 
 /** What has no name, by its id: "Google Vertex" for "google-vertex". */

@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import type { AgentActivity, AgentFileChange } from '#shared/agents/contract/display.ts';
 import { isNothing, isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { describeFileChanges, type ToldFileChange } from '../../agent-events/file-changes.ts';
-import { PLAN, planOf, recordsOf, textOf, THINKING } from '../agent-records.ts';
+import { createCallIds, PLAN, planOf, recordsOf, textOf, THINKING } from '../agent-records.ts';
 
 /*
  * Turns what an agent reports of one turn into the events of a conversation. What a model thinks stays with it: only that
@@ -56,8 +55,7 @@ export function createAcpTurn(turnId: string) {
   const answers = new Map<string, string>();
   const thoughts = new Set<string>();
   const tools = new Map<string, Tool>();
-  /** Agents' names for their calls may hold any sign; ours may not. */
-  const toolIds = new Map<string, string>();
+  const toolIdOf = createCallIds();
 
   const itemOf = (kind: string, id: unknown) => (isOpaqueId(id) ? id : `${kind}:${turnId}`);
 
@@ -87,13 +85,6 @@ export function createAcpTurn(turnId: string) {
       default:
         return [];
     }
-  }
-
-  function toolIdOf(id: unknown): string {
-    const name = textOf(id) || `unnamed:${tools.size + 1}`;
-    const known = toolIds.get(name) ?? (isOpaqueId(name) ? name : `tool:${randomUUID()}`);
-    toolIds.set(name, known);
-    return known;
   }
 
   /** An update is a patch: what it does not say stays as it was. */

@@ -1,10 +1,16 @@
-import { randomUUID } from 'node:crypto';
 import type { Failure } from '#shared/coded-error.ts';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
-import { isOpaqueId } from '#shared/agents/contract/validation.ts';
 import { fieldsOf, listOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent, type ToldPrompt } from '../../agent-events/agent-event.ts';
-import { attemptOf, recordsOf, showAttachments, textOf, THINKING, usageOf } from '../agent-records.ts';
+import {
+  attemptOf,
+  createCallIds,
+  recordsOf,
+  showAttachments,
+  textOf,
+  THINKING,
+  usageOf,
+} from '../agent-records.ts';
 import { contentText } from './pi-dialect.ts';
 import { describeTool, resultText, type PiTool } from './pi-tools.ts';
 
@@ -27,8 +33,7 @@ export type PiTurn = ReturnType<typeof createPiTurn>;
 export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOptions) {
   const event = eventsOfTurn(turnId);
   const tools = new Map<string, PiTool>();
-  /** Pi's names for its calls may hold any sign; ours may not. */
-  const toolIds = new Map<string, string>();
+  const toolIdOf = createCallIds();
   const thoughts = new Set<string>();
   let message = 0;
   let compactions = 0;
@@ -40,15 +45,6 @@ export function createPiTurn({ turnId, namespace, label, contextWindow }: TurnOp
 
   const itemOf = (kind: string, index: unknown) =>
     `${namespace}:${kind}:${turnId ?? 'turn'}:${message}:${Number.isSafeInteger(index) ? String(index) : 0}`;
-
-  function toolIdOf(id: unknown): string {
-    const name = textOf(id) || `unnamed:${tools.size + 1}`;
-    const known = toolIds.get(name);
-    if (known) return known;
-    const made = isOpaqueId(name) ? name : `${namespace}:tool:${randomUUID()}`;
-    toolIds.set(name, made);
-    return made;
-  }
 
   function receive(record: Fields): AgentEvent[] {
     if (isSettled) return [];

@@ -1,10 +1,9 @@
 import { join } from 'node:path';
+import type { Environment } from '../../../programs/process-invocation.ts';
 import { createPiRpcAdapter } from '../../protocols/pi-rpc/pi-rpc-adapter.ts';
 import { setupRequired } from '../agent-adapter.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
-
-import type { Environment } from '../../../programs/process-invocation.ts';
 import { localHistorySourceScope } from '../history-source.ts';
 
 const SETUP_MESSAGE = 'Pi has no authenticated model providers. Configure one in Pi, then refresh.';
