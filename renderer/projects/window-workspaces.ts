@@ -1,5 +1,6 @@
 import { codedError, codeOf } from '#shared/coded-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type {
   CompositionResult,
   OpenWorkspaceResult,
@@ -85,6 +86,8 @@ export function createWindowWorkspaces(
   initial = desktop.getInitialWorkspace(),
 ): WindowWorkspaces {
   const listeners = new Set<() => void>();
+  /** Whoever switches again at once leaves what the first switch has opened. */
+  const switches = createKeyedQueue<'window'>();
   let state: WindowWorkspacesState = { phase: 'restoring' };
 
   function setState(next: WindowWorkspacesState): void {
@@ -107,12 +110,13 @@ export function createWindowWorkspaces(
    * The main process still accepts saves to the old folders, so their documents are saved and closed now. If that
    * fails, the window goes back to them.
    */
-  async function show(
+  async function showNow(
     opened: OpenWorkspaceResult | null,
     wishes?: Partial<WorkspaceOpenIntent>,
   ): Promise<boolean> {
     if (opened?.status !== 'opened-current') return false; // cancelled, or shown by another window
     const { workspaceId, workspace, workspaces = [workspace] } = opened;
+    if (isShown(workspaceId, workspaces)) return true; // its documents stay, with all that can be undone in them
     const kind = state.phase === 'open' ? 'switched' : 'opened';
     const [left] = state.phase === 'open' ? state.workspace.folders : [];
     try {
@@ -123,6 +127,18 @@ export function createWindowWorkspaces(
     }
     open(workspaceId, workspaces, createIntent(opened.path, kind, wishes));
     return true;
+  }
+
+  const show: WindowWorkspaces['show'] = (opened, wishes) =>
+    switches.run('window', () => showNow(opened, wishes));
+
+  function isShown(workspaceId: string, workspaces: readonly Workspace[]): boolean {
+    if (state.phase !== 'open' || state.workspace.id !== workspaceId) return false;
+    const { folders } = state.workspace;
+    return (
+      folders.length === workspaces.length &&
+      folders.every(({ workspace }, index) => workspace.path === workspaces[index]?.path)
+    );
   }
 
   async function leaveFolders(): Promise<void> {
