@@ -105,6 +105,7 @@ test.each([
   ['- a\n  - |b', ['Shift-Tab'], '- a\n- |b'],
   ['- a\n- b|\n  - c\n\n  d\n- e', ['Tab'], '- a\n  - b|\n    - c\n\n    d\n- e'],
   ['- a\n  - b|\n    - c', ['Shift-Tab'], '- a\n- b|\n  - c'],
+  ['- [X](x.com)|', ['Mod-Enter'], '- [X](x.com)|'], // a link is no task
   ['> - a\n> - b|', ['Tab'], '> - a\n>   - b|'],
   ['1. a\n2. b|\n   - c\n3. d', ['Alt-ArrowUp'], '1. b|\n   - c\n2. a\n3. d'],
   ['a\nb|\n\nc\nd', ['Alt-ArrowDown'], 'c\nd\n\na\nb|'],

@@ -14,7 +14,8 @@ export interface MarkdownTaskLine {
   readonly contentTo: number;
 }
 
-const TASK = /^(((?:[ \t]*>[ \t]?)*\s*)(?:[-*+]|\d+[.)])\s+)\[([ xX])\]\s?/;
+/** Not a link that is called so, as `- [X](https://x.com/name)`. */
+const TASK = /^(((?:[ \t]*>[ \t]?)*\s*)(?:[-*+]|\d+[.)])\s+)\[([ xX])\](?![([])\s?/;
 
 export function getMarkdownTaskLine({
   from,
