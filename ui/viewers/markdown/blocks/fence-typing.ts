@@ -8,8 +8,7 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import { keymap, type Command } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
-import { closestNode } from '../syntax/closest-node.ts';
+import { closestNode, isInSourceBlock } from '../syntax/closest-node.ts';
 
 /** What encloses a kind of block, each on a line of its own. */
 export interface Fence {
@@ -60,7 +59,8 @@ function completeFence(
   const block = readBlockAround(fence, before, oldLine);
   if (!block) {
     const isBeforeText = next !== null && next.text.trim() !== '';
-    if (!isFence || isBeforeText || isInSource(before, oldLine)) return null;
+    // Where another kind of block holds the line, a fence means nothing.
+    if (!isFence || isBeforeText || isInSourceBlock(before, oldLine.to)) return null;
     return { changes: { from: line.to, insert: `\n${closeFence(line.text)}` } };
   }
   if (isFence && block.closingLine === null) return alignFence(line, before.doc.line(block.openingLine));
@@ -135,12 +135,6 @@ function readBlockAround(
     openingLine: state.doc.lineAt(node.from).number,
     closingLine: isClosed ? state.doc.lineAt(node.to).number : null,
   };
-}
-
-/** Where another kind of block holds the line, a fence means nothing. */
-function isInSource(state: EditorState, { to }: Line): boolean {
-  const isSource = ({ name }: SyntaxNode) => /^(?:FencedCode|CodeBlock|HTMLBlock|MathBlock)$/.test(name);
-  return closestNode(syntaxTree(state).resolveInner(to, -1), isSource) !== null;
 }
 
 /** The same fence, below what stands before it. */

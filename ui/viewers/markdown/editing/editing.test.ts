@@ -218,4 +218,7 @@ test('keys find lists as they are when the machine has no time for the parser', 
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 25));
   onTestFinished(() => clock.mockRestore());
   expect(press('1. a|\n2. b', 'Enter')).toBe('1. a\n2. |\n3. b');
+  clock.mockImplementation(() => (time += 1)); // it comes to the middle of this one
+  const items = '- a\n'.repeat(150);
+  expect(press(`${items}- b|`, 'Enter')).toBe(`${items}- b\n- |`);
 });

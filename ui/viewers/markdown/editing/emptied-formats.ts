@@ -1,4 +1,3 @@
-import { syntaxTree } from '@codemirror/language';
 import {
   EditorState,
   StateEffect,
@@ -7,7 +6,7 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
-import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
+import { isInSourceBlock } from '../syntax/closest-node.ts';
 
 /*
  * Stars with nothing between them format nothing, and on a line of their own they are a rule or the beginning of code. So
@@ -72,7 +71,7 @@ function removeEmptied({ startState, changes, newDoc, newSelection }: Change): T
     from -= opening.to - opening.from;
     to += closing.to - closing.from;
   }
-  if (from === to && !isInCode(startState, deleted.from)) {
+  if (from === to && !isInSourceBlock(startState, deleted.from)) {
     const line = newDoc.lineAt(caret);
     const [marks = ''] = LOOSE_MARKS.exec(line.text.slice(0, caret - line.from)) ?? [];
     if (marks !== '' && line.text.startsWith(marks.replace('[[', ']]'), caret - line.from)) {
@@ -104,10 +103,6 @@ function bringBack(transaction: Change): TransactionSpec | null {
     ],
     selection: { anchor: end + opening.length },
   };
-}
-
-function isInCode(state: EditorState, position: number): boolean {
-  return closestNode(syntaxTree(state).resolveInner(position, -1), isSourceBlock) !== null;
 }
 
 export const markdownEmptiedFormats: Extension = [emptiedField, formatsFollowText];

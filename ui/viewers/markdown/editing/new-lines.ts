@@ -1,10 +1,9 @@
-import { syntaxTree } from '@codemirror/language';
 import type { EditorState, Line, TransactionSpec } from '@codemirror/state';
 import type { Command, KeyBinding } from '@codemirror/view';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { isMarkdownDrawn } from '../live-preview/projection.ts';
 import { getExpandableInlineAtomAtSelection, getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
-import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
+import { closestNode, isInSourceBlock, readTreeTo } from '../syntax/closest-node.ts';
 import { getNextMarker, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 import { leaveFormatAtEdge, readSplitMarks } from './split-formats.ts';
@@ -39,7 +38,7 @@ interface Place {
 function atCaret(write: (state: EditorState, place: Place) => TransactionSpec | null): Command {
   return ({ state, dispatch }) => {
     const { main, ranges } = state.selection;
-    if (state.readOnly || ranges.length > 1 || !main.empty || isInCode(state, main.head)) return false;
+    if (state.readOnly || ranges.length > 1 || !main.empty || isInSourceBlock(state, main.head)) return false;
     const line = state.doc.lineAt(main.head);
     const quote = readQuotePrefix(line.text);
     const item = readItem(state, line, quote.length);
@@ -124,7 +123,7 @@ const breakLine = atCaret((_, { caret, line, quote, item, textFrom }) => {
 /** What is written directly below a paragraph is a part of it, also when that stands in a list or a quote. */
 function isBelowParagraph(state: EditorState, line: Line): boolean {
   if (line.number === 1) return false;
-  const inner = syntaxTree(state).resolveInner(line.from - 1, -1);
+  const inner = readTreeTo(state, line.from).resolveInner(line.from - 1, -1);
   return closestNode(inner, ({ name }) => name === 'Paragraph' || name === 'Task') !== null;
 }
 
@@ -132,13 +131,8 @@ function isBelowParagraph(state: EditorState, line: Line): boolean {
 function readItem(state: EditorState, line: Line, offset: number): ListPrefix | null {
   const item = readListPrefix(line.text.slice(offset));
   if (!item || line.text.slice(offset + item.text.length).trim() === '') return item;
-  const mark = syntaxTree(state).resolveInner(line.from + offset + item.indentation.length, 1);
+  const mark = readTreeTo(state, line.to).resolveInner(line.from + offset + item.indentation.length, 1);
   return mark.name === 'ListMark' ? item : null;
-}
-
-function isInCode(state: EditorState, position: number): boolean {
-  const inner = syntaxTree(state).resolveInner(position, -1);
-  return closestNode(inner, isSourceBlock) !== null;
 }
 
 /** Each does what it is for, or leaves the key to the next. */

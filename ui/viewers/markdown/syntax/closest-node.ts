@@ -6,10 +6,15 @@ const MAX_PARSING_MS = 200;
 /** No block that somebody edits is longer. */
 const AHEAD = 100_000;
 
-/** For keys that change all of a block: on a busy machine the parser may not have come to its end yet. */
-export function readTreeAround(state: EditorState, position: number): Tree {
-  const to = Math.min(state.doc.length, position + AHEAD);
+/** For keys: on a busy machine the parser may not have come so far yet. */
+export function readTreeTo(state: EditorState, position: number): Tree {
+  const to = Math.min(state.doc.length, position);
   return ensureSyntaxTree(state, to, MAX_PARSING_MS) ?? syntaxTree(state);
+}
+
+/** For those that change all of a block. */
+export function readTreeAround(state: EditorState, position: number): Tree {
+  return readTreeTo(state, position + AHEAD);
 }
 
 /** The node itself, or the innermost one around it, that is asked for. */
@@ -26,7 +31,9 @@ export function isFencedCode({ name }: SyntaxNode): boolean {
   return name === 'FencedCode';
 }
 
-/** Its letters are the source of something: in it, no line is a list or a quote. */
-export function isSourceBlock({ name }: SyntaxNode): boolean {
-  return /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/.test(name);
+/** Whether the letters there are the source of something: no line is a list or a quote. */
+export function isInSourceBlock(state: EditorState, position: number): boolean {
+  const isSource = ({ name }: SyntaxNode) =>
+    /^(?:FencedCode|CodeBlock|HTMLBlock|HTMLFlow|MathBlock)$/.test(name);
+  return closestNode(readTreeTo(state, position).resolveInner(position, -1), isSource) !== null;
 }
