@@ -1,8 +1,8 @@
 import { syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
-import type { SyntaxNode } from '@lezer/common';
-import { closestNode, isSourceBlock } from '../syntax/closest-node.ts';
+import { closestNode, isInSourceBlock } from '../syntax/closest-node.ts';
+import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 import { writeHtmlAsMarkdown } from './html-to-markdown.ts';
 
 /** What comes from a word processor or a page of the web keeps its links, formats and lists. */
@@ -12,7 +12,7 @@ export const markdownRichPaste = EditorView.domEventHandlers({
     const html = clipboardData?.getData('text/html') ?? '';
     const plain = clipboardData?.getData('text/plain').trim() ?? '';
     const isAddress = /^\S+:\S+$/.test(plain); // that may become the link of a selection
-    if (html === '' || isAddress || state.readOnly || isInSource(state)) return false;
+    if (html === '' || isAddress || state.readOnly || takesLettersAlone(state)) return false;
     const text = writeHtmlAsMarkdown(html);
     if (!text || getSigns(text) === getSigns(plain)) return false;
     view.dispatch(state.replaceSelection(state.toText(text)), {
@@ -24,11 +24,11 @@ export const markdownRichPaste = EditorView.domEventHandlers({
   },
 });
 
-function isInSource(state: EditorState): boolean {
-  const inner = syntaxTree(state).resolveInner(state.selection.main.from, -1);
-  const isSource = (node: SyntaxNode) =>
-    isSourceBlock(node) || /^(?:InlineCode|FrontMatter)$/.test(node.name);
-  return closestNode(inner, isSource) !== null;
+/** Where the caret is, no mark would mean anything. */
+export function takesLettersAlone(state: EditorState): boolean {
+  const { from } = state.selection.main;
+  const code = closestNode(syntaxTree(state).resolveInner(from, -1), ({ name }) => name === 'InlineCode');
+  return code !== null || isInSourceBlock(state, from) || from < getFrontMatterEnd(state.doc);
 }
 
 /** The words alone say as much without it, and their line breaks are as they were. */

@@ -472,6 +472,8 @@ test.each([
   ['- a\n- ‸', '<ul><li><i>x</i><li>y</ul>', 'x\ny', '- a\n- *x*\n- y‸'],
   ['a ‸', '<pre><span>x</span>\n  y</pre>', 'x\n  y', 'a x\n  y‸'],
   ['`a ‸`', '<b>x</b>', 'x', '`a x‸`'],
+  ['---\ntitle: ‸\n---', '<b>x</b>', 'x', '---\ntitle: x‸\n---'],
+  ['```csv\n‸\n```', '<table><tr><td>x<td>y</table>', 'x\ty', '```csv\nx\ty‸\n```'],
 ])('in %j, what is pasted from elsewhere means the same: %j', async (before, html, plain, after) => {
   const editor = await open(before);
   const clipboardData = new DataTransfer();

@@ -1,5 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import { layOutCells } from '../../editing/html-table.ts';
+import { takesLettersAlone } from '../../editing/rich-paste.ts';
 import { serializeMarkdownTable } from './table-text.ts';
 
 /** The cells of a table that is all there is in the clipboard, as spreadsheets put it there; null for all else. */
@@ -31,9 +32,9 @@ function withoutSpace({ textContent }: Element): string {
 /** Cells that are pasted into a text become a table on lines of its own. */
 export const tablePasting = EditorView.domEventHandlers({
   paste(event, view) {
-    const rows = view.state.readOnly ? null : readPastedTable(event.clipboardData);
-    if (!rows) return false;
     const { state } = view;
+    const rows = state.readOnly || takesLettersAlone(state) ? null : readPastedTable(event.clipboardData);
+    if (!rows) return false;
     const { from, to } = state.selection.main;
     const before = state.sliceDoc(0, from);
     const table = serializeMarkdownTable(rows, []).join('\n');
