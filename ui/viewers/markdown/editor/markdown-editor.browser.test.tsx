@@ -855,6 +855,11 @@ test('code has its colours also while somebody types it, and moves nothing when 
   await expect.poll(codeField).not.toBeNull();
   await frame();
   expect(getTop()).toBeCloseTo(top, 0);
+
+  view.dispatch({ selection: { anchor: 8 } }); // in the code, to be read as source
+  await expect.poll(() => document.querySelector('.cm-code-keyword')?.textContent).toBe('let');
+  view.dispatch({ changes: { from: 0, to: 6 } });
+  expect(document.querySelector('.cm-code-keyword')).toBeNull();
 });
 
 test('the outline names all headings of a long text, and leads to them', async () => {

@@ -14,9 +14,11 @@ const colour = StateEffect.define<DecorationSet>();
 
 const colours = StateField.define<DecorationSet>({
   create: () => Decoration.none,
-  update(before, { changes, effects }) {
+  update(before, { changes, effects, state }) {
     const latest = effects.findLast((effect) => effect.is(colour));
-    return latest ? latest.value : before.map(changes);
+    if (latest) return latest.value;
+    // What stood between fences may be a text by now.
+    return getMarkdownReveal(state).block ? before.map(changes) : Decoration.none;
   },
   provide: (field) => EditorView.decorations.from(field),
 });
