@@ -73,6 +73,7 @@ export const indentMarkdownListItem: Command = moveItems((item, above) => {
 
 /** Puts an item beside the one that it was a part of. */
 export const outdentMarkdownListItem: Command = moveItems((item, above) => {
+  if (item.indentation === '') return item; // a long list would be read up to its top for each
   const parent = above.find(({ indentation }) => indentation.length < item.indentation.length);
   return { indentation: parent?.indentation ?? '', marker: item.marker };
 });

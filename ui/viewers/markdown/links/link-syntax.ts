@@ -84,6 +84,7 @@ export function findWikiLinkTokens(source: string): readonly MarkdownWikiLinkTok
 
 /** The link that begins there. */
 export function readWikiLinkToken(source: string, from: number): MarkdownWikiLinkToken | null {
+  if (!source.includes(']]', from)) return null; // a text may hold thousands of brackets
   const { closingIndex } = scanUnescapedDelimiterOnLine(source, from + 2, ']]');
   return closingIndex < 0 ? null : readWikiLink(source, from, closingIndex);
 }
