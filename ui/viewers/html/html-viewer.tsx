@@ -1,4 +1,4 @@
-import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
@@ -6,6 +6,7 @@ import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import './html-viewer.css';
 import { HtmlPreviewFrame, type HtmlPreviewFrameProps } from './preview/html-preview-frame.tsx';
+import { parseHtmlSource } from './source/source-index.ts';
 import { useHtmlModel } from './use-html-model.ts';
 import { HtmlVisualSurface } from './visual/html-visual-surface.tsx';
 
@@ -53,6 +54,13 @@ function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: Pa
   const { t } = useLocalization();
   const [isUnsupported, setUnsupported] = useState(false);
   const { model, registerPrepare } = useHtmlModel(path, content, controls);
+  useEffect(() => {
+    if (!isUnsupported) return;
+    // A program may have been in the middle of writing it.
+    return model.subscribeTransactions(({ docChanged, state }) => {
+      if (docChanged && parseHtmlSource(state.doc.toString(), path).editable) setUnsupported(false);
+    });
+  }, [isUnsupported, model, path]);
   if (canEdit && !isUnsupported) {
     return (
       <HtmlVisualSurface

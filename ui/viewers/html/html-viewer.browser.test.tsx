@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
+import { createTextStorage, openText } from '../../fixtures/open-text.ts';
+import { render } from '../../fixtures/render.tsx';
+import type { PresetViewerRenderContext } from '../viewer-contract.ts';
+import HtmlViewer from './html-viewer.tsx';
+
+test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
+  const content = '<!doctype html><p>Boats</p>';
+  const storage = createTextStorage(content, async () => ({ ok: true, version: '2' }));
+  const { document: opened, session } = await openText(storage, 'page.html');
+  const context = {
+    document: { path: 'page.html', name: 'page.html', type: 'html' },
+    content,
+    canEdit: true,
+    htmlTrustMode: 'safe',
+  } as PresetViewerRenderContext;
+  render(
+    <div style={{ display: 'flex', width: 700, height: 400 }}>
+      <DocumentSessionBoundary document={opened} saveMode="auto">
+        <HtmlViewer {...context} />
+      </DocumentSessionBoundary>
+    </div>,
+  );
+  const findEdited = () => document.querySelector('.html-edited-page[data-ready="true"]');
+  await expect.poll(findEdited).not.toBeNull();
+  session.reconcileExternalBaseline(`${content}<ma`, '3');
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  session.reconcileExternalBaseline(`${content}<main></main>`, '4');
+  await expect.poll(findEdited).not.toBeNull();
+});
