@@ -47,3 +47,31 @@ test('while an agent writes, the map stays, a drag goes on, and the new notes co
   expect(listFolders).toHaveBeenCalledTimes(3);
   leave();
 });
+
+test('a folder that is opened while the map is being read again shows its entries', async () => {
+  const notes = Array.from({ length: 1001 }, (_, index) => describe(`${index}.md`)); // no other folder is listed unasked
+  const folders = ['a', 'b'].map((path) => describe(path, 'folder'));
+  const loader = createFolderGraphLoader({
+    folders: {
+      async listFolders(paths) {
+        if (paths[0] !== '') await new Promise((resolve) => setTimeout(resolve, 50));
+        return paths.map((path) => ({
+          entries: path === '' ? [...folders, ...notes] : [describe(`${path}/one.md`)],
+          moreFollow: false,
+        }));
+      },
+      readTexts: async (paths) => paths.map(() => ''),
+    },
+    folder: describe('', 'folder'),
+  });
+  loader.open(new Set(['a']));
+  const leave = loader.subscribe(() => {});
+  await vi.advanceTimersByTimeAsync(500);
+  notes.push(describe('new.md'));
+  loader.refresh();
+  await vi.advanceTimersByTimeAsync(1530);
+  loader.open(new Set(['a', 'b']));
+  await vi.advanceTimersByTimeAsync(500);
+  expect([...loader.getState().graph!.childrenByFolderPath.keys()]).toEqual(['', 'a', 'b']);
+  leave();
+});

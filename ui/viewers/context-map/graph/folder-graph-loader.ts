@@ -53,7 +53,7 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
     isStale = false;
     const start = performance.now();
     const onEntries = (entries: FolderRelationshipGraph): void => {
-      if (store.getState().graph === null) void show(entries, signal);
+      if (store.getState().graph === null) show(entries, signal).catch(() => {}); // the links come the same way
     };
     try {
       await show(await loadFolderRelationshipGraph({ ...options, signal, onEntries }), signal);
@@ -67,8 +67,14 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
     schedule();
   }
 
+  async function completeGraph(graph: FolderRelationshipGraph): Promise<FolderRelationshipGraph> {
+    const listed = expanded;
+    const complete = await listOpenFolders(graph, options, listed);
+    return listed === expanded ? complete : completeGraph(complete); // somebody has opened others meanwhile
+  }
+
   async function show(graph: FolderRelationshipGraph, signal: AbortSignal): Promise<void> {
-    const complete = await listOpenFolders(graph, options, expanded);
+    const complete = await completeGraph(graph);
     if (signal.aborted) return;
     const { graph: shown } = store.getState();
     if (shown?.hasLinks && !complete.hasLinks) return; // it has taken longer than the links
@@ -106,9 +112,12 @@ export function createFolderGraphLoader(options: FolderGraphLoaderOptions): Fold
       expanded = expandedFolderPaths;
       const { graph } = store.getState();
       if (graph) {
-        void listOpenFolders(graph, options, expanded).then((complete) => {
-          if (store.getState().graph === graph) store.set({ graph: complete });
-        });
+        completeGraph(graph).then(
+          (complete) => {
+            if (store.getState().graph === graph) store.set({ graph: complete });
+          },
+          () => {}, // they are listed again with the next change in the folder
+        );
       }
     },
   });
