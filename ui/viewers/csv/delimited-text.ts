@@ -54,9 +54,10 @@ export class CsvModelRow {
     return (this.#cells ??= this.written.map(readCell));
   }
 
-  /** The cells as they stand in the file. */
+  /** The cells as they stand in the file; but the last one of all may lack the end of its quote there. */
   get written(): readonly string[] {
-    return findFields(this.source, this.delimiter).map(({ from, to }) => this.source.slice(from, to));
+    const source = this.ending === '' ? closeQuote(this.source, this.delimiter) : this.source;
+    return findFields(source, this.delimiter).map(({ from, to }) => source.slice(from, to));
   }
 
   /**

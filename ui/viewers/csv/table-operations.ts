@@ -198,8 +198,7 @@ function withRows(table: CsvTable, rows: readonly CsvModelRow[]): CsvTable {
 /** Cells are handled as they stand in the file, so that each keeps its letters. */
 function changeRows(table: CsvTable, change: (written: readonly string[]) => readonly string[]): CsvTable {
   const rows = table.rows.map((row) => {
-    const { source, ending, delimiter } = row;
-    const written = (ending === '' ? row.with({ source: closeQuote(source, delimiter) }) : row).written;
+    const { written, delimiter } = row;
     const next = change(written);
     return next === written ? row : row.with({ source: next.join(delimiter) });
   });
