@@ -27,6 +27,8 @@ test.each([
     'a,b,c\n1,2,3\n4,5,6\n',
     'a,c\n1,3\n4,6\n',
   ],
+  ['a cell in a column that goes away', 'a,b,c\n1,2,3\n', 'a,b,c\n1,22,3\n', 'a,c\n1,3\n', null],
+  ['a new row with a column that goes away', 'a,b,c\n1,2,3\n', 'a,b,c\n1,2,3\n,5,\n', 'a,c\n1,3\n', null],
   ['a moved column and a new row', 'a,b\n1,2\n', 'b,a\n2,1\n', 'a,b\n1,2\n4,5\n', 'b,a\n2,1\n5,4\n'],
   ['a moved column and a quote without an end', 'a,b\n1,"2', 'b,a\n"2",1', 'a,b\n1,"23', 'b,a\n"23",1'],
   ['a row and a new column', 'a,b\n1,\n', 'a,b\n1,\n2,x\n', 'n,a,b\n,1,\n', 'n,a,b\n,1,\n,2,x\n'],

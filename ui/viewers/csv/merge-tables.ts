@@ -8,7 +8,7 @@ import {
   type DelimitedTextDelimiter,
   type ParsedDelimitedText,
 } from './delimited-text.ts';
-import { arrangeColumns, findMovedColumns } from './moved-columns.ts';
+import { arrangeColumns, findMovedColumns, type Columns } from './moved-columns.ts';
 
 /** What has become of the rows of a table. */
 interface Changes {
@@ -41,11 +41,30 @@ export function mergeTables(
   const columns = ownColumns ?? otherColumns;
   if (columns === 'unknown' || (ownColumns && otherColumns)) return null;
   if (!columns) return mergeRows(old, own, other, isMineWanted);
+  const isLost = ownColumns
+    ? !isMineWanted && losesText(old, other, columns, false)
+    : losesText(old, own, columns, true);
+  if (isLost) return null;
   // What one has done to the columns is done to the rows of the other too.
   const arrange = (text: ParsedDelimitedText): DelimitedText => arrangeColumns(text, columns);
   return ownColumns
     ? mergeRows(arrange(old), own, arrange(other), isMineWanted)
     : mergeRows(arrange(old), arrange(own), other, isMineWanted);
+}
+
+/**
+ * Whether somebody has written something in a column that the other has taken away. A program may well add rows that have
+ * it still, but not the user.
+ */
+function losesText(old: DelimitedText, next: DelimitedText, columns: Columns, withNewRows: boolean): boolean {
+  const kept = new Set(columns);
+  const { rows, added } = findChanges(old, next);
+  const isLost = (before: readonly string[], after: readonly string[]): boolean =>
+    after.some((cell, column) => !kept.has(column) && cell !== '' && cell !== before[column]);
+  return (
+    rows.some((row, index) => row !== null && isLost(old.rows[index]!.cells, row.cells)) ||
+    (withNewRows && added.flat().some(({ cells }) => isLost([], cells)))
+  );
 }
 
 function mergeRows(

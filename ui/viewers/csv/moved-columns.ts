@@ -4,7 +4,7 @@ import type { DelimitedText, ParsedDelimitedText } from './delimited-text.ts';
 const TELLING_ROWS = 50;
 
 /** For each column its former place; null for a new one. */
-type Columns = readonly (number | null)[];
+export type Columns = readonly (number | null)[];
 
 /**
  * What has become of the columns; null when they are where they were, and "unknown" for quite another table. Whoever
