@@ -41,8 +41,9 @@ export async function readGitSyncTarget(
   const theirs = `refs/remotes/${ref}`;
   if (!ref || !(await askGit(rootPath, ['rev-parse', '--verify', '--quiet', theirs], signal))) return missing;
 
+  // Whatever is wrong with that branch, the changes here are shown all the same.
   const { ahead, behind } = headCommitId
-    ? await readGitAheadBehindCounts(rootPath, theirs, signal)
+    ? await readGitAheadBehindCounts(rootPath, theirs, signal).catch(() => ({ ahead: 0, behind: 0 }))
     : { ahead: 0, behind: Number(await askGit(rootPath, ['rev-list', '--count', theirs], signal)) };
   if (ahead + behind === 0) return { ...missing, exists: true };
   const ranges = await readGitComparison(rootPath, theirs, signal);
