@@ -11,6 +11,7 @@ import { classifyGitOperationError, type GitOperationErrorRecord } from './git-f
 import type { GitPort } from './git-port.ts';
 import { createGitRefreshScheduler } from './git-refresh-scheduler.ts';
 import { createGitInvalidationReason } from './refresh-reason.ts';
+import { addFormerPaths } from './resource-paths.ts';
 import { createStateStore } from '#ui/core/state-store.ts';
 
 /** What runs at the moment. The views know by it which of their buttons is busy. */
@@ -185,6 +186,9 @@ export function createGitController({
   /** Then git itself has staged what others have changed, and would forget it. */
   const isUnfinished = (): boolean => Boolean(store.getState().status?.sourceControl.operation);
 
+  const withFormer = (paths: readonly string[], alsoStaged: boolean): readonly string[] =>
+    addFormerPaths(paths, store.getState().status?.entries ?? [], alsoStaged);
+
   async function commit(operation: 'commit' | 'stage-commit'): Promise<boolean> {
     const { message, status } = store.getState();
     const stagesAll = operation === 'stage-commit';
@@ -281,7 +285,7 @@ export function createGitController({
 
     initialize: () => change('init', (folder) => port.initGitRepository({ rootPath: folder })),
     stagePaths: (paths: readonly string[]) =>
-      change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths })),
+      change('stage', (folder) => port.stageGitPaths({ rootPath: folder, paths: withFormer(paths, false) })),
     /** Null when nobody can tell, which is shown like any other failure. */
     async readConflict(path: string): Promise<GitConflictState | null> {
       try {
@@ -298,8 +302,9 @@ export function createGitController({
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[], alsoStaged = false) =>
       changeFiles('discard', async (folder) => {
-        if (alsoStaged && !isUnfinished()) await port.unstageGitPaths({ rootPath: folder, paths });
-        return port.discardGitPaths({ rootPath: folder, paths });
+        const all = withFormer(paths, alsoStaged);
+        if (alsoStaged && !isUnfinished()) await port.unstageGitPaths({ rootPath: folder, paths: all });
+        return port.discardGitPaths({ rootPath: folder, paths: all });
       }),
     discardAll: (alsoStaged = false) =>
       changeFiles('discard', async (folder) => {

@@ -1,3 +1,5 @@
+import type { GitStatusEntry } from '#shared/git/workspace-git-status.ts';
+
 interface ChangedPath {
   readonly path: string;
   readonly oldPath: string | null;
@@ -14,7 +16,18 @@ export function describeResourcePath({ path, oldPath }: ChangedPath): string {
   return oldPath === null || oldPath === path ? path : `${oldPath} → ${path}`;
 }
 
-/** A renamed file is in two places, which only make sense together. */
-export function getOperationPaths({ path, oldPath }: ChangedPath): readonly string[] {
-  return oldPath === null || oldPath === path ? [path] : [oldPath, path];
+/**
+ * Adds where files were that have been renamed: the two places only make sense together. A rename that is staged concerns
+ * only those who also change what is staged.
+ */
+export function addFormerPaths(
+  paths: readonly string[],
+  entries: readonly GitStatusEntry[],
+  alsoStaged: boolean,
+): readonly string[] {
+  const renamed = entries.filter(
+    ({ path, staged, unstaged }) =>
+      paths.includes(path) && (unstaged === 'R' || (alsoStaged && staged === 'R')),
+  );
+  return [...paths, ...renamed.flatMap(({ oldPath }) => oldPath ?? [])];
 }

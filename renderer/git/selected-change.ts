@@ -8,8 +8,6 @@ import { createStateStore } from '#ui/core/state-store.ts';
 /** A row of a list of changes that the user has opened. */
 export interface WorkingFileSelection {
   readonly path: string;
-  /** Where a renamed file was; null for any other. */
-  readonly oldPath: string | null;
   readonly status: GitResourceStatus;
   readonly staged: boolean;
   readonly submodule?: true | undefined;
@@ -104,7 +102,5 @@ function findSelection(
   }
   const found = groups.flatMap(({ resources }) => resources).filter((resource) => resource.path === path);
   const next = found.find((resource) => resource.staged === staged) ?? found[0];
-  if (!next) return null;
-  const { oldPath, status, submodule } = next;
-  return { path, oldPath, status, staged: next.staged, submodule };
+  return next ? { path, status: next.status, staged: next.staged, submodule: next.submodule } : null;
 }

@@ -6,7 +6,6 @@ import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import { usePreference } from '../../preferences/preference.ts';
 import { gitSidebarLayout } from '../display-mode.ts';
 import type { GitController, GitOperation } from '../git-controller.ts';
-import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import type { GitPrimaryAction, SourceControlSidebarModel } from '../sidebar-model.ts';
 import { ConflictQuestion } from './conflict-question.tsx';
@@ -49,8 +48,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   const isExpanded = (id: string): boolean => CLOSED_AT_FIRST.includes(id) === toggled.includes(id);
   const { mergeResources, stagedResources, workingResources, committedResources, sectionContext } = model;
 
-  const stage = (resource: GitSourceControlResource): void =>
-    void actions.stagePaths(getOperationPaths(resource));
+  const stage = ({ path }: GitSourceControlResource): void => void actions.stagePaths([path]);
   /** A file that does not look resolved. */
   const [doubtful, setDoubtful] = useState<{
     readonly resource: GitSourceControlResource;
@@ -64,7 +62,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
   const rowActions = {
     onStage: (resource: GitSourceControlResource) =>
       resource.conflict ? void resolve(resource) : stage(resource),
-    onUnstage: (resource: GitSourceControlResource) => void actions.unstagePaths(getOperationPaths(resource)),
+    onUnstage: ({ path }: GitSourceControlResource) => void actions.unstagePaths([path]),
     onDiscard: (resource: GitSourceControlResource) => onDiscard([resource]),
     knowsStaging: model.professionalMode,
   };

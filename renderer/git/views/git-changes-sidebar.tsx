@@ -8,7 +8,6 @@ import { SidebarRoot } from '#ui/kit/sidebar/sidebar.tsx';
 import { useGitDisplayMode } from '../display-mode.ts';
 import { isLongOperation } from '../git-controller.ts';
 import type { GitFeature } from '../git-feature.ts';
-import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { DiscardQuestion } from './discard-question.tsx';
 import { GitSidebar } from './git-sidebar.tsx';
@@ -102,7 +101,7 @@ function SelectedChangeView({
   const [isDiscarding, setIsDiscarding] = useState(false);
   const backButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => backButton.current?.focus({ preventScroll: true }), []);
-  const paths = getOperationPaths(selection);
+  const paths = [selection.path];
   return (
     <>
       <header className="git-pane-header">

@@ -8,7 +8,6 @@ import { SidebarEmptyState } from '#ui/kit/sidebar/sidebar.tsx';
 import { isLongOperation, type GitController, type GitControllerState } from '../git-controller.ts';
 import { describeGitFailure, describeStatusFailure } from '../describe-git-failure.ts';
 import { useGitDisplayMode } from '../display-mode.ts';
-import { getOperationPaths } from '../resource-paths.ts';
 import type { WorkingFileSelection } from '../selected-change.ts';
 import { buildSourceControlSidebarModel } from '../sidebar-model.ts';
 import { getGitSyncState } from '../sync-state.ts';
@@ -167,7 +166,10 @@ function RepositoryChanges({
             setDiscarding(null);
             void (discarding === 'all'
               ? actions.discardAll(!model.professionalMode)
-              : actions.discardPaths(discarding.flatMap(getOperationPaths), !model.professionalMode));
+              : actions.discardPaths(
+                  discarding.map(({ path }) => path),
+                  !model.professionalMode,
+                ));
           }}
         />
       )}

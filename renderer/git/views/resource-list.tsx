@@ -37,8 +37,8 @@ export function ResourceList({
     selection?.path === resource.path &&
     selection.origin === origin &&
     (origin !== undefined || selection.staged === resource.staged);
-  const select = ({ path, oldPath, status, staged, submodule }: GitSourceControlResource): void =>
-    onSelect({ path, oldPath, status, submodule, staged: !origin && staged, ...(origin && { origin }) });
+  const select = ({ path, status, staged, submodule }: GitSourceControlResource): void =>
+    onSelect({ path, status, submodule, staged: !origin && staged, ...(origin && { origin }) });
   const renderRow = (resource: GitSourceControlResource): ReactNode => (
     <ResourceRow
       resource={resource}
