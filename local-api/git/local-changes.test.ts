@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -347,6 +348,12 @@ test('new files alone can be stashed, also those that an agent has only announce
   expect(status()).toEqual([]);
   git('stash', 'pop', '--quiet');
   expect([read('a'), read(' b')]).toEqual(['a', ' b']);
+
+  commit('old');
+  renameSync(path.join(root, 'old'), path.join(root, 'new'));
+  git('add', '--intent-to-add', 'new');
+  await stashWorkspaceGitChanges(root);
+  expect(status()).toEqual([]);
 });
 
 test('a stash leaves alone what somebody writes meanwhile, and takes it with the next attempt', async () => {

@@ -108,6 +108,7 @@ export async function forgetAnnouncedFiles(
     'diff',
     '--name-only',
     '--diff-filter=A',
+    '--no-renames', // with a file that has gone, it would seem to be another name
     '--relative',
     '-z',
   ]);
