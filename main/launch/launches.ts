@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
@@ -17,6 +18,9 @@ interface LaunchesSetup {
   /** A path on the command line that is no folder. */
   readonly missingFolder?: string | null;
 }
+
+/** For a folder on a server that does not answer: the application must end some time. */
+const LONGEST_WAIT_MS = 5_000;
 
 /**
  * Answers this launch and all later ones with a window, one after another. Completes when the first window is there.
@@ -58,7 +62,9 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
   }
 
   // A window may be on its way while the last one closes: the start that has wished for it has ended already.
-  windows.quitting.join({ closeAll: () => last });
+  windows.quitting.join({
+    closeAll: () => Promise.race([last, delay(LONGEST_WAIT_MS, undefined, { ref: false })]),
+  });
   runtime.on('second-launch', ({ handOver, argv, folder }) =>
     answerInTurn(async () => {
       const commandLine = { argv, workingDirectory: folder, isPackaged: runtime.facts.packaged };

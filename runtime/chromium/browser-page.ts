@@ -239,7 +239,9 @@ export function createBrowserPage(
 
   function leave(reason: string): void {
     content = null;
-    place = createPlace();
+    const next = createPlace();
+    place.resolve(next.promise); // whoever still waits for the lost place gets the next one
+    place = next;
     loseDocument(reason);
   }
 

@@ -111,7 +111,9 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
   function lose(): void {
     shell = null;
     seen = false;
-    opened = Promise.withResolvers();
+    const next = Promise.withResolvers<Controller>();
+    opened.resolve(next.promise); // what is asked of the window meanwhile is done in the next browser
+    opened = next;
     focusChanged(false);
     page.leave('the browser has ended');
   }

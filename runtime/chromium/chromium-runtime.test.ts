@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { countLiving } from '../count-living.ts';
 import { runtimeCases } from '../runtime-cases.ts';
@@ -299,9 +300,13 @@ test('when the browser dies, its windows come back, also one that was nearly out
   page.on('crashed', () => told.push('crashed'));
   page.on('loaded', () => told.push('loaded'));
   const [browser] = await desktop.browserProcesses();
+  // Another one is just opening. Whoever waits for it must not wait for ever.
+  const opening = desktop.open().catch(() => {});
+  await delay(300);
   process.kill(browser!, 'SIGKILL');
   await expect.poll(() => told).toEqual(['crashed', 'loaded']);
   expect(window.closed).toBe(false);
+  await opening;
 });
 
 test('no process is left when the main process is killed', async () => {
