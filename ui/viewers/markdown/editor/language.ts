@@ -9,6 +9,8 @@ import { isConflictMarker, markdownCoreGrammar } from '../syntax/grammar.ts';
 /** Read without a look at the clock: about a millisecond's work. */
 const BLOCKS_AT_ONCE = 100;
 const LONGEST_MS = 250;
+/** So many times the large groups of the last tree are kept, then all are made anew. */
+const KEPT_TIMES = 50;
 
 /** Markdown alone: nobody needs the trees of the code and the HTML in it, which cost more than its own. */
 export function markdownLanguageExtension(features: MarkdownFeatureComposition): Extension {
@@ -16,8 +18,13 @@ export function markdownLanguageExtension(features: MarkdownFeatureComposition):
   const parser = plain.configure([...markdownCoreGrammar, ...features.parserExtensions]);
   endQuotesAtConflicts(parser as unknown as ContainerParser);
   const createParse = parser.createParse.bind(parser);
-  parser.createParse = (input, fragments, ranges) =>
-    readManyAtOnce(createParse(input, fragments.map(readBeginningAnew), ranges));
+  let count = 0;
+  parser.createParse = (input, fragments, ranges) => {
+    const parse = createParse(input, fragments.map(readBeginningAnew), ranges);
+    count += 1;
+    if (count % KEPT_TIMES !== 0) keepLargeGroups(parse as ParseWithFragments);
+    return readManyAtOnce(parse);
+  };
   return [
     markdownFeatureCompositionFacet.of(features),
     new Language(markdownLanguage.data, parser, [], 'markdown'),
@@ -39,6 +46,28 @@ function readManyAtOnce(parse: PartialParse): PartialParse {
     }
   };
   return parse;
+}
+
+interface ParseWithFragments extends PartialParse {
+  /** What the last tree knows of texts that have not changed. */
+  readonly fragments: { takeNodes(context: { lineStart: number; readonly to: number }): number } | null;
+}
+
+/**
+ * The tree holds its blocks in groups, and groups of these. The parser keeps none that is larger than a quarter of what it
+ * has read until then, so that the tree stays in balance. At the beginning that is nothing: at each key it would go through
+ * half of a long text block by block. Here the limit is a quarter of the whole text.
+ */
+function keepLargeGroups({ fragments }: ParseWithFragments): void {
+  if (!fragments) return;
+  const takeNodes = fragments.takeNodes.bind(fragments);
+  fragments.takeNodes = (context) => {
+    const { lineStart } = context;
+    context.lineStart = context.to; // it is read for that limit alone
+    const taken = takeNodes(context);
+    context.lineStart = lineStart;
+    return taken;
+  };
 }
 
 interface ContainerParser extends Pick<MarkdownParser, 'nodeSet'> {
