@@ -2,7 +2,8 @@ import { ensureSyntaxTree, syntaxTree } from '@codemirror/language';
 import type { EditorState } from '@codemirror/state';
 import type { SyntaxNode, Tree } from '@lezer/common';
 
-const MAX_PARSING_MS = 200;
+/** It takes a fiftieth of that where nothing else runs. */
+const MAX_PARSING_MS = 1000;
 /** No block that somebody edits is longer. */
 const AHEAD = 100_000;
 
