@@ -1,3 +1,4 @@
+import { codeOf } from '#shared/coded-error.ts';
 import { databaseError } from '#shared/previews/databases/database-contract.ts';
 import type { DatabaseInfo, DatabasePage } from '#shared/previews/databases/database-records.ts';
 import type { DatabasePreviewPort, DatabasePreviewSession } from '../../core/viewer-services.ts';
@@ -142,7 +143,7 @@ export function createDatabasePreviewReader(
     isReading = true;
     try {
       return await readOnce(request).catch(async (error: unknown) => {
-        if (!REOPENING.includes((error as Error).message)) throw error;
+        if (!REOPENING.includes(codeOf(error) ?? '')) throw error;
         return readOnce(request);
       });
     } finally {
