@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { isReadableName } from '#shared/git/readable-name.ts';
-import { execGit, execGitBuffer, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { execGit, execGitBuffer, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 import { createGitCancellation } from './git-failure.ts';
 
 /** For reads in the background. */
@@ -44,6 +44,16 @@ export async function listWithGit(rootPath: string, args: readonly string[]): Pr
   const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...limits });
   const names = output.toString().split('\0').filter(Boolean);
   return isUtf8(output) ? names : names.filter(isReadableName);
+}
+
+/**
+ * Whether git lists anything, with "-z". Fails when it cannot tell: for whoever commits, conflicts and changes that seem not
+ * to be there would be worse.
+ */
+export async function doesGitList(rootPath: string, args: readonly string[]): Promise<boolean> {
+  const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, recordLimit: 0 };
+  const { stdout, didHitLimit } = await execGitStreaming(rootPath, args, { ...UNASKED, ...limits });
+  return didHitLimit || stdout !== '';
 }
 
 export function throwIfGitStatusAborted(signal: AbortSignal | undefined): void {

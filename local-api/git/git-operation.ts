@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind, GitOperationState } from '#shared/git/workspace-git-status.ts';
-import { askGit, UNASKED } from './ask-git.ts';
+import { askGit, doesGitList } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { readChangedFiles } from './changed-files.ts';
-import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS, type GitOutput } from './git-command.ts';
+import type { GitOutput } from './git-command.ts';
 import { explainedByGit } from './git-failure.ts';
 import { sparingHiddenFiles } from './hidden-files.ts';
 import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
@@ -142,13 +142,9 @@ function hasLeftInStash(stderr: string): boolean {
 export async function readGitOperation(
   rootPath: string,
 ): Promise<{ kind: GitOperationKind | null; hasConflicts: boolean }> {
-  const [gitDir, unmerged] = await Promise.all([
+  const [gitDir, hasConflicts] = await Promise.all([
     askGit(rootPath, ['rev-parse', '--absolute-git-dir']),
-    // Fails when git cannot tell: marks would be committed if there seemed to be no conflicts.
-    execGitStreaming(rootPath, ['ls-files', '--unmerged', '-z', '--', ':/'], {
-      ...UNASKED,
-      timeout: GIT_MUTATION_TIMEOUT_MS,
-    }),
+    doesGitList(rootPath, ['ls-files', '--unmerged', '-z', '--', ':/']),
   ]);
-  return { kind: await readGitOperationKind(gitDir), hasConflicts: unmerged.stdout !== '' };
+  return { kind: await readGitOperationKind(gitDir), hasConflicts };
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { askGit } from './ask-git.ts';
+import { doesGitList } from './ask-git.ts';
 import { isGitAtWork } from './git-processes.ts';
 
 /** How long others may take to end, such as reads of the user's terminal. */
@@ -33,7 +33,7 @@ export async function repeatInterruptedCommit(topLevel: string, gitDir: string):
   const commands = (await readFile(done!, 'utf8').catch(() => '')).trimEnd().split('\n');
   const last = commands.pop() ?? '';
   if (isStopped(gitDir) || !COMMIT_COMMAND.test(last)) return;
-  if (await askGit(topLevel, ['diff', '--name-only', '--ignore-submodules', 'HEAD'])) {
+  if (await doesGitList(topLevel, ['diff', '--name-only', '--ignore-submodules', '-z', 'HEAD'])) {
     throw new Error('Git was interrupted in the middle of a commit.'); // nobody knows how much of it is there
   }
   await writeFile(todo!, `${last}\n${await readFile(todo!, 'utf8')}`);

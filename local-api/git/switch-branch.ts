@@ -1,5 +1,5 @@
 import { describeError } from '#shared/describe-error.ts';
-import { askGit, listWithGit } from './ask-git.ts';
+import { askGit, doesGitList, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { createInTheWayFailure } from './files-in-the-way.ts';
 import { execGit } from './git-command.ts';
@@ -59,7 +59,7 @@ export async function commitAndCheckoutWorkspaceGitBranch(rootPath: string, bran
   const { topLevel } = await requireRepository(rootPath);
   await assertNoInProgressGitOperation(topLevel, 'commit');
   await explainedByGit('Unable to stage changes', stageEverything(topLevel));
-  if (await askGit(topLevel, ['diff', '--cached', '--name-only'])) {
+  if (await doesGitList(topLevel, ['diff', '--cached', '--name-only', '-z'])) {
     const committing = changeGit(topLevel, ['commit', '-m', `Commit before switching to ${name}`]);
     await explainedByGit('Unable to commit changes', committing);
   }
