@@ -51,7 +51,8 @@ export class TableView {
   #open: OpenCell | null = null;
   /** What the table itself is changing in the document. */
   #writing: 'cell' | 'lines' | null = null;
-  #hasMenu = false;
+  /** Null without a menu. */
+  #dismissMenu: (() => void) | null = null;
 
   constructor(block: MountedBlock, shown: ShownTable) {
     const { view, element, signal } = block;
@@ -120,6 +121,7 @@ export class TableView {
     const isFocused = open?.element === document.activeElement;
     const hasOtherAlignments = String(this.table.alignments) !== String(next.table.alignments);
     this.#shown = next;
+    if (!this.#writing) queueMicrotask(() => this.#dismissMenu?.()); // its row may be another one by now
     const isCell = this.#writing === 'cell';
     const edge = isCell ? null : readColumnAtEdge(this.element);
     const columns = isCell ? null : this.columns.show(next.table); // else they could move while somebody types
@@ -199,13 +201,13 @@ export class TableView {
     onClose: () => void = () => {},
   ): void {
     const showOverlay = this.block.view.state.facet(markdownOverlayFacet);
-    this.#hasMenu = true;
     const onDismiss = () => {
-      if (!this.#hasMenu) return;
-      this.#hasMenu = false;
+      if (this.#dismissMenu !== onDismiss) return;
+      this.#dismissMenu = null;
       showOverlay(null);
       onClose();
     };
+    this.#dismissMenu = onDismiss;
     showOverlay(createTableMenu({ table: this, place, scope, point, onDismiss }));
   }
 
@@ -359,7 +361,7 @@ export class TableView {
       element,
       (text, userEvent) => this.#writeCell(element, text, userEvent),
       () => {
-        if (this.#hasMenu) return; // it gives the focus back
+        if (this.#dismissMenu) return; // the menu gives the focus back
         this.#open?.finish();
         this.#close();
       },

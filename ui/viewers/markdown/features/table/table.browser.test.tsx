@@ -185,6 +185,17 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect(editor.text).toBe(`${TABLE}\n`);
 });
 
+test('a menu goes when others change the table, since its row may be another one by then', async () => {
+  const editor = await open(`${TABLE}\n`);
+  await userEvent.click(cell(2, 0), { button: 'right' });
+  const item = page.getByRole('menuitem', { name: 'Delete row' });
+  await expect.element(item).toBeVisible();
+  editor.model.replaceContent(`${TABLE.replace('| 1 |', '| new | row |\n| 1 |')}\n`);
+  await expect.poll(() => item.query()).toBeNull();
+  await press('!');
+  expect(editor.text).toContain('| 3! |');
+});
+
 test('left is where one sees it, also in a table that runs from right to left', async () => {
   await open('| زهرة | شجرة |\n|---|---|\n| 1 | 2 |\n');
   await userEvent.click(cell(1, 0), { button: 'right' });
