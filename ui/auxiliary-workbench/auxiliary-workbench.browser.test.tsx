@@ -40,9 +40,9 @@ function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { 
 
 test('a tab that can be opened again comes back with its project, unless it was closed', () => {
   localStorage.clear();
-  const open = () =>
+  const open = (generation = crypto.randomUUID()) =>
     createAuxiliaryWorkbenchStore({
-      context: { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' },
+      context: { projectId: 'p', generation, rootPath: '/project' },
       contributions: [notes],
       storage: sessionStorage,
     });
@@ -64,12 +64,15 @@ test('a tab that can be opened again comes back with its project, unless it was 
   first.dispose();
 
   const second = open();
-  expect(titles(second)).toEqual([
-    ['a', 'My One'],
-    ['b', 'My Two'],
-  ]);
-  const [closed] = second.getSnapshot().items.keys();
-  second.dispatch({ type: 'close', itemId: closed! });
+  const reloaded = open(second.context.generation);
+  for (const store of [second, reloaded]) {
+    expect(titles(store)).toEqual([
+      ['a', 'My One'],
+      ['b', 'My Two'],
+    ]);
+  }
+  const [closed] = reloaded.getSnapshot().items.keys();
+  reloaded.dispatch({ type: 'close', itemId: closed! });
   expect(titles(open())).toEqual([['b', 'My Two']]);
 });
 

@@ -67,22 +67,12 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
   const storageKey = `marrovek-auxiliary-workbench:${context.generation}`;
   const listeners = new Set<() => void>();
   const stored = storage.getItem(storageKey);
+  const keptBefore = keptTabs.get(context.rootPath);
+  const tabsBefore = Array.isArray(keptBefore) ? keptBefore : [];
   let state: AuxiliaryWorkbenchSnapshot = { ...readStored(stored, initialSnapshotOf), closing: false };
-  if (stored === null) bringBackTabs();
-
-  function bringBackTabs(): void {
-    const known = keptTabs.get(context.rootPath);
-    for (const { kind, recipeId, target, title } of Array.isArray(known) ? known : []) {
-      const id = contributionOf(kind) && create(kind, recipeId, { target });
-      const entry = id && state.items.get(id);
-      if (entry)
-        updateSnapshot(id, {
-          ...entry.snapshot,
-          title,
-          status: 'idle',
-          resourceId: target,
-          lastingRecipeId: recipeId,
-        });
+  if (stored === null) {
+    for (const { kind, recipeId, target } of tabsBefore) {
+      if (contributionOf(kind)) create(kind, recipeId, { target });
     }
   }
 
@@ -130,8 +120,17 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     return contributions.find((contribution) => contribution.kind === kind) ?? null;
   }
 
-  function initialSnapshotOf(kind: string, recipeId: string | null): WorkbenchItemSnapshot {
-    return contributionOf(kind)?.initialSnapshot(recipeId, context) ?? LAUNCHER_SNAPSHOT;
+  /** One that comes back is as it was, though nothing may begin in it until somebody looks. */
+  function initialSnapshotOf(
+    kind: string,
+    recipeId: string | null,
+    target: string | null,
+  ): WorkbenchItemSnapshot {
+    const snapshot = contributionOf(kind)?.initialSnapshot(recipeId, context) ?? LAUNCHER_SNAPSHOT;
+    const before = tabsBefore.find((tab) => tab.kind === kind && tab.target === target);
+    if (!before) return snapshot;
+    const { title, recipeId: lastingRecipeId } = before;
+    return { ...snapshot, title, status: 'idle', resourceId: target, lastingRecipeId };
   }
 
   function entryOf(
@@ -139,7 +138,7 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
     recipeId: string | null,
     target: string | null,
   ): WorkbenchItemEntry {
-    return { item, recipeId, target, snapshot: initialSnapshotOf(item.kind, recipeId) };
+    return { item, recipeId, target, snapshot: initialSnapshotOf(item.kind, recipeId, target) };
   }
 
   function canCreate(kind: string): boolean {
@@ -231,7 +230,7 @@ type StoredState = Pick<AuxiliaryWorkbenchSnapshot, 'topology' | 'items'>;
 /** Whatever cannot be read counts as an empty workbench. */
 function readStored(
   text: string | null,
-  initialSnapshot: (kind: string, recipeId: string | null) => WorkbenchItemSnapshot,
+  initialSnapshot: (kind: string, recipeId: string | null, target: string | null) => WorkbenchItemSnapshot,
 ): StoredState {
   const stored = parseFields(text);
   const topology = fieldsOf(stored?.['topology']) as unknown as AuxiliaryWorkbenchState;
@@ -242,7 +241,7 @@ function readStored(
   const entries = topology.items.map((item): [string, WorkbenchItemEntry] => {
     const start = fieldsOf(starts[item.id]);
     const [recipeId, target] = [usableText(start['recipeId']), usableText(start['target'])];
-    return [item.id, { item, recipeId, target, snapshot: initialSnapshot(item.kind, recipeId) }];
+    return [item.id, { item, recipeId, target, snapshot: initialSnapshot(item.kind, recipeId, target) }];
   });
   return { topology, items: new Map(entries) };
 }
