@@ -327,6 +327,16 @@ test('what the user gives up of a deleted file no longer counts as unsaved', () 
   expect([text(), currentRevision]).toEqual(['one', persistedRevision]);
 });
 
+test('what the user gives up shows again where it had reached the file all the same', async () => {
+  const { type, answer, session, read, text, disk } = open('one');
+  type('!');
+  await answer(true);
+  session.discardChanges();
+  expect(text()).toBe('one');
+  read();
+  expect([text(), disk.text]).toEqual(['one!', 'one!']);
+});
+
 test('the newest text goes from one editor to the next, and an earlier one never returns', async () => {
   const { type, answer, disk, session, show, hide } = open('one');
   session.setSaveMode('manual');

@@ -206,6 +206,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   /** Gives up what has not been stored, because the user wants it so. */
   discardChanges(): void {
     const text = this.#holders.replace(this.#stored.current.content);
+    this.#stored.forgetUnconfirmed();
     this.#storedEdits = this.#edits;
     this.#currentRevision = text?.revision ?? null;
     this.#persistedRevision = this.#currentRevision;

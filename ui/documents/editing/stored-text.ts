@@ -48,6 +48,11 @@ export class StoredText {
     this.#unconfirmed = [...this.#unconfirmed, content].slice(-MAX_UNCONFIRMED_TEXTS);
   }
 
+  /** The user has given them up. One that was stored all the same is now a text like anybody else's. */
+  forgetUnconfirmed(): void {
+    this.#unconfirmed = [];
+  }
+
   noteTyping(): void {
     this.#overrulings = 0;
   }
