@@ -82,6 +82,18 @@ test.each([
   },
 );
 
+test('a move that is tried once more while the drive is asked about the first one is carried out', async () => {
+  const { drive, port } = plugIn({ 'a.md': 'a', 'taken.md': 'b' });
+  drive.isThere = false;
+  await expect(port.moveNode!('a.md', 'taken.md')).rejects.toThrow('does not answer');
+  drive.isThere = true;
+  delete drive.files['taken.md'];
+  const asked = reconcilePendingDocumentOperations();
+  await port.moveNode!('a.md', 'taken.md');
+  await asked;
+  expect(drive.files).toEqual({ 'taken.md': 'a' });
+});
+
 test('the name of a file that is gone is free again, unless that would cost somebody their text', async () => {
   const { drive, port } = plugIn({ 'a.md': 'a', 'b.md': 'b' });
   const moved = await openText(port, 'a.md');

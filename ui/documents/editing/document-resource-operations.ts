@@ -127,7 +127,8 @@ function changeResource(
     const { id } = beginResourceOperation(operation);
     await carryOut({ ...operation, port, documents, replaced, id, release() {} }, mutate);
   };
-  return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: keyOf(operation) });
+  const key = keyOf(operation);
+  return documentOperationQueue.run(scopesOf(operation), work, { coalesceKey: key, heldKey: key });
 }
 
 async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Promise<void> {
@@ -220,7 +221,10 @@ function keepUnresolved(change: ResourceChange): void {
 }
 
 function askLater(change: ResourceChange): void {
-  setTimeout(() => void settleInTurn(change).catch(() => askLater(change)), ASK_AGAIN_MS);
+  const ask = (): void => {
+    if (unresolved.get(keyOf(change)) === change) settleInTurn(change).catch(() => askLater(change));
+  };
+  setTimeout(ask, ASK_AGAIN_MS);
 }
 
 /** Finds out what became of changes that storage has not answered. Fails while one of them is still unknown. */
@@ -236,11 +240,12 @@ export async function reconcilePendingDocumentOperations(
 }
 
 function settleInTurn(change: ResourceChange): Promise<void> {
-  const coalesceKey = keyOf(change);
+  const heldKey = keyOf(change);
   const work = async (): Promise<void> => {
-    if (unresolved.get(coalesceKey) === change) await settle(change);
+    const latest = unresolved.get(heldKey); // the user may have tried once more meanwhile
+    if (latest) await settle(latest);
   };
-  return documentOperationQueue.run(scopesOf(change), work, { coalesceKey });
+  return documentOperationQueue.run(scopesOf(change), work, { heldKey });
 }
 
 /** True when the change has happened. Fails while storage cannot tell. */

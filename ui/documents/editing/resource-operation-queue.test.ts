@@ -4,11 +4,11 @@ import { ResourceOperationQueue } from './resource-operation-queue.ts';
 function open() {
   const queue = new ResourceOperationQueue();
   const started: string[] = [];
-  const run = (name: string, resources: readonly (string | null)[], coalesceKey?: string) => {
+  const run = (name: string, resources: readonly (string | null)[], key?: string) => {
     const { promise, resolve } = Promise.withResolvers<void>();
     const scopes = resources.map((resource) => ({ storageIdentity: 'disk', resource }));
     const done = queue.run(scopes, () => (started.push(name), promise), {
-      ...(coalesceKey !== undefined && { coalesceKey }),
+      ...(key !== undefined && { coalesceKey: key, heldKey: key }),
       leavesDocuments: name.startsWith('copy'),
     });
     return {

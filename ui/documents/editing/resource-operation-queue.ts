@@ -11,6 +11,8 @@ export interface DocumentOperationScope {
 interface OperationOptions {
   /** A call with the key of an operation that has not ended gets that operation's result. */
   readonly coalesceKey?: string;
+  /** It may run although its scopes are held under this key. */
+  readonly heldKey?: string;
   /** Documents can be opened and edited meanwhile: a copy may take minutes. */
   readonly leavesDocuments?: boolean;
 }
@@ -33,7 +35,7 @@ export class ResourceOperationQueue {
   readonly #results = new Map<string, Promise<unknown>>();
   readonly #holds = new Map<string, readonly DocumentOperationScope[]>();
 
-  /** Keeps the scopes of an operation whose outcome is not known; only that operation may run again. */
+  /** Keeps the scopes of an operation whose outcome is not known from all others but those with its key. */
   hold(scopes: readonly DocumentOperationScope[], key: string): () => void {
     const held = scopes.map(canonicalize);
     this.#holds.set(key, held);
@@ -93,7 +95,7 @@ export class ResourceOperationQueue {
   #startFree(): void {
     const waiting: Operation[] = [];
     for (const operation of this.#waiting) {
-      if (this.#isHeld(operation.scopes, operation.coalesceKey)) {
+      if (this.#isHeld(operation.scopes, operation.heldKey)) {
         operation.refuse(new Error('A previous operation on this resource must be reconciled first.'));
       } else if ([...this.#running, ...waiting].some(({ scopes }) => overlap(scopes, operation.scopes))) {
         waiting.push(operation);
