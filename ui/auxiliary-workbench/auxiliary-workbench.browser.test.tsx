@@ -40,7 +40,7 @@ function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { 
 
 test('a tab that can be opened again comes back with its project, unless it was closed', () => {
   localStorage.clear();
-  const open = (generation = crypto.randomUUID()) =>
+  const open = (generation: string = crypto.randomUUID()) =>
     createAuxiliaryWorkbenchStore({
       context: { projectId: 'p', generation, rootPath: '/project' },
       contributions: [notes],
