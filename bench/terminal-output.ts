@@ -28,7 +28,7 @@ export async function measure(): Promise<Figure> {
     const ours: number[] = [];
     const limits: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) {
-      ours.push((megabytes * 1000) / (await window.run('cat log.txt')));
+      ours.push((megabytes * 1000) / (await window.runAlone('cat log.txt')));
       const time = await bare.evaluate((text) => bareTerminal!.show(text), log.replaceAll('\n', '\r\n'));
       limits.push((megabytes * 1000) / time);
     }

@@ -1,5 +1,9 @@
+import { existsSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright';
 import { openProjectWindow } from './project-window.ts';
+import { waitForPage } from './wait-for-page.ts';
 
 declare global {
   var terminalWatch: TerminalWatch | undefined;
@@ -15,17 +19,38 @@ interface TerminalWatch {
   readonly key: { sent: number; taken: number };
 }
 
+/** By then nobody looks into the browser any more. */
+const ALONE_MS = 500;
+
 /** The application with a terminal, from which 6,000 lines have scrolled away. */
 export async function openTerminalWindow(files: Readonly<Record<string, string>>) {
   const window = await openProjectWindow({ 'notes.txt': '', ...files });
-  const { page } = window;
+  let { page } = window;
+
+  /**
+   * Milliseconds, too. A client that looks into the browser is told of all that the page gets, which takes as long as to
+   * show it. So it looks away until the command has ended.
+   */
+  async function runAlone(command: string): Promise<number> {
+    const end = path.join(window.project, 'end');
+    const mark = `done-${Math.random()}`;
+    await page.keyboard.type(`${command}; echo "${mark}"-; touch end`);
+    await page.evaluate(pressEnterLater, { text: `${mark}-`, after: ALONE_MS });
+    await page.context().browser()!.close();
+    while (!existsSync(end)) await delay(50);
+    rmSync(end);
+    await delay(ALONE_MS); // the page has the last lines by then
+    page = await waitForPage(await window.application.connect(), page.url());
+    return readTime(page);
+  }
+
   try {
     await page.evaluate(watchPorts);
     await page.getByRole('button', { name: 'Agents and terminals' }).click();
     await page.locator('.desktop-workbench-launcher').getByRole('button', { name: 'Terminal' }).click();
     await page.locator('.xterm-screen').waitFor();
     await run(page, 'seq 7000; PS1=; stty -echoctl');
-    return { ...window, run: (command: string) => run(page, command) };
+    return { ...window, run: (command: string) => run(page, command), runAlone };
   } catch (error) {
     await window.end();
     throw error;
@@ -38,8 +63,18 @@ async function run(page: Page, command: string): Promise<number> {
   await page.keyboard.type(`${command}; echo "${mark}"-`);
   await page.evaluate((text) => terminalWatch!.expect(text), `${mark}-`);
   await page.keyboard.press('Enter');
+  return readTime(page);
+}
+
+async function readTime(page: Page): Promise<number> {
   const end = await page.evaluate(() => terminalWatch!.seen);
   return end - (await page.evaluate(() => terminalWatch!.key.sent));
+}
+
+function pressEnterLater({ text, after }: { readonly text: string; readonly after: number }): void {
+  terminalWatch!.expect(text);
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, bubbles: true });
+  setTimeout(() => document.querySelector('.xterm-helper-textarea')!.dispatchEvent(enter), after);
 }
 
 function watchPorts(): void {
