@@ -287,7 +287,10 @@ export class TableView {
       if (box.style.textAlign !== (alignment ?? '')) box.style.textAlign = alignment ?? '';
       this.#showText(box.firstElementChild as HTMLElement, cells[column]?.text ?? '');
     }
-    while (row.cells.length > alignments.length) row.lastElementChild!.remove();
+    for (const box of [...row.cells].slice(alignments.length)) {
+      endInlineText(box);
+      box.remove();
+    }
   }
 
   #showText(cell: HTMLElement, text: string): void {
