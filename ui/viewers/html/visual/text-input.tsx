@@ -11,7 +11,9 @@ import {
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChanges } from '#shared/files/text-changes.ts';
+import { changeFieldText } from '../../../documents/editing/change-field-text.ts';
 import { CONTROL } from './use-edit-presence.ts';
 import type { HtmlTextChange } from './visual-session.ts';
 
@@ -66,11 +68,11 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     }
     const own = ChangeSet.of([...findTextChanges(before, input.value)], before.length);
     const foreign = ChangeSet.of([...findTextChanges(before, after)], before.length).map(own);
-    let moved = 0;
-    foreign.iterChanges((from, to, _, __, inserted) => {
-      input.setRangeText(inserted.toString(), from + moved, to + moved, 'preserve'); // the caret stays
-      moved += inserted.length - (to - from);
-    });
+    const changes: TextChange[] = [];
+    foreign.iterChanges((from, to, _, __, inserted) =>
+      changes.push({ from, to, insert: inserted.toString() }),
+    );
+    changeFieldText(input, changes);
     written.current = after;
     setText(input.value);
   });

@@ -4,6 +4,7 @@ import type { Extension, StateCommand } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { findTextChange, findTextChanges } from '#shared/files/text-changes.ts';
+import { changeFieldText } from '../../../documents/editing/change-field-text.ts';
 import { finishInputFacet } from '../../../documents/editing/unfinished-input.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { findDrawnBlock, leaveBlock, selectBeyondBlock, selectDocument } from './block-edges.ts';
@@ -96,14 +97,7 @@ export function connectBlockField(
   function showText(): void {
     if (isComposing) return;
     given = latest;
-    const changes = findTextChanges(field.value, latest);
-    const selected = [field.selectionStart, field.selectionEnd];
-    for (const { insert, from, to } of changes.toReversed()) field.setRangeText(insert, from, to, 'preserve');
-    // Where the text around it is another one, the browser selects that: the next letter would take its place.
-    const isRewritten = changes.some(({ from, to }) =>
-      selected.some((place) => from < place! && place! < to),
-    );
-    if (isRewritten) field.setSelectionRange(field.selectionEnd!, field.selectionEnd!);
+    changeFieldText(field, findTextChanges(field.value, latest));
   }
 
   /** The history is the document's; the caret goes to what has come back. */
