@@ -75,7 +75,7 @@ export function message<Given = unknown>(
   return { form: 'message', channel };
 }
 
-// eslint-disable-next-line typescript/no-unnecessary-type-parameters -- the event has no value here
+// oxlint-disable-next-line typescript/no-unnecessary-type-parameters -- the event has no value here
 export function subscription<Event = unknown>(channel: string): BridgeEvent<Event> {
   return { form: 'subscription', channel };
 }

@@ -37,7 +37,7 @@ export function normalizePackRelativePath(
   const path = value.trim().replaceAll('\\', '/');
   if (/^\/|^[a-z]:|\0|\/\//i.test(path)) return { ok: false, reason: 'absolute-or-empty-segment' };
   const isSafe = (segment: string) =>
-    // eslint-disable-next-line no-control-regex -- these are what it looks for
+    // oxlint-disable-next-line no-control-regex -- these are what it looks for
     !['', '.', '..'].includes(segment) && segment.length <= 255 && !/[\0-\x1f\x7f]/.test(segment);
   return path.split('/').every(isSafe) ? { ok: true, path } : { ok: false, reason: 'traversal-or-control' };
 }
@@ -112,7 +112,7 @@ function checkFormats(formats: readonly unknown[], packId: unknown): readonly Ch
     return [
       [hasOnly(format, FORMAT_KEYS), `${name}-unknown-keys`],
       [isNewId, `${name}.id-invalid`],
-      // eslint-disable-next-line no-control-regex -- these are what it looks for
+      // oxlint-disable-next-line no-control-regex -- these are what it looks for
       [matches(label, /^(?=.*\S)[^\0-\x1f\x7f]{1,128}$/), `${name}.label-invalid`],
       [
         isListOf(extensions, normalizeExtension, EXTENSION) && extensions.length > 0,

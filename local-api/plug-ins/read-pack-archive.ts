@@ -121,7 +121,7 @@ function hasOtherName(extra: Buffer, name: string): boolean {
 
 function checkName(name: string): void {
   if (name === '' || name.length > MAX_NAME_LENGTH) reject('empty-or-too-long', name || '(empty)');
-  // eslint-disable-next-line no-control-regex -- these are what it looks for
+  // oxlint-disable-next-line no-control-regex -- these are what it looks for
   if (/[\0-\x1f\x7f]/.test(name)) reject('control-chars', name);
   if (/^\/|\\|^[a-z]:/i.test(name)) reject('absolute-or-drive', name);
   const segments = name.replace(/\/$/, '').split('/');

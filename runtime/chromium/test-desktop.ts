@@ -205,7 +205,7 @@ export async function startTestDesktop(folder: string): Promise<RealDesktop> {
   return { runtime, bridge: path.join(folder, 'bridge.js'), open, browserProcesses };
 }
 
-// eslint-disable-next-line typescript/no-explicit-any -- the answers of the debugging protocol
+// oxlint-disable-next-line typescript/no-explicit-any -- the answers of the debugging protocol
 type Client = (method: string, parameters?: object) => Promise<any>;
 
 async function connect(address: string): Promise<Client> {

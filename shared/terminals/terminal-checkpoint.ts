@@ -1,4 +1,4 @@
-/* eslint-disable no-underscore-dangle -- these are the emulator's names */
+/* oxlint-disable no-underscore-dangle -- these are the emulator's names */
 
 /**
  * What the emulator's own text of its screen leaves out: where the cursor was saved, scroll regions, tab stops,

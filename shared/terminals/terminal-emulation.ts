@@ -14,7 +14,7 @@ export const TERMINAL_EMULATION = Object.freeze({ allowProposedApi: true, scroll
  * for a typed letter, and for each part of a long log.
  */
 export function writeAtOnce(terminal: object, text: string): void {
-  // eslint-disable-next-line no-underscore-dangle -- the emulator's name
+  // oxlint-disable-next-line no-underscore-dangle -- the emulator's name
   (terminal as { readonly _core: { writeSync(text: string): void } })._core.writeSync(text);
 }
 
@@ -76,7 +76,7 @@ const MAX_LINKS = 2_000;
 
 export function limitWork(terminal: object): void {
   const limited = terminal as LimitedTerminal;
-  // eslint-disable-next-line no-underscore-dangle -- the emulator's names
+  // oxlint-disable-next-line no-underscore-dangle -- the emulator's names
   const { _parser: parser } = limited._core._inputHandler;
   for (const final of REPEATED) {
     parser.registerCsiHandler({ final }, ({ params }) => {

@@ -14,7 +14,7 @@ import { usableText, UUID } from '#shared/fields.ts';
 
 export const PROJECT_ID_PATTERN = /^[a-z\d][\w-]{0,199}$/i;
 /** Git would take these for an option, an expression or another kind of name. */
-// eslint-disable-next-line no-control-regex -- git refuses them in names
+// oxlint-disable-next-line no-control-regex -- git refuses them in names
 const NO_BRANCH = /^(?:head|detached)$|^-|^refs\/|\.\.|[~^:?*[\\\0- \x7F]|[/.]$|@\{/i;
 const MAX_NAME_LENGTH = 200;
 

@@ -1,7 +1,7 @@
 import { connectionError } from './connection-error.ts';
 
 const MAX_URL_LENGTH = 2_048;
-const SPACE_OR_CONTROL = /[\s\u0000-\u001F]/u; // eslint-disable-line no-control-regex
+const SPACE_OR_CONTROL = /[\s\u0000-\u001F]/u; // oxlint-disable-line no-control-regex
 /** Such as `/v1`, `/v1beta/openai` or `/api/paas/v4`. */
 const HAS_VERSION = /\/v\d/iu;
 /** What services print is often the address of one of their operations. */

@@ -1,7 +1,7 @@
 import { connectionError } from './connection-error.ts';
 
 export const MAX_MODEL_ID_LENGTH = 300;
-const CONTROL = /[\u0000-\u001F\u007F]/u; // eslint-disable-line no-control-regex
+const CONTROL = /[\u0000-\u001F\u007F]/u; // oxlint-disable-line no-control-regex
 
 export function connectionId(value: unknown): string {
   if (typeof value === 'string' && /^mc_[\da-f-]{36}$/u.test(value)) return value;

@@ -51,7 +51,7 @@ export interface MarkdownFeatureDefinition<
 }
 
 /** A feature whose kinds are no longer told apart: each of its hooks gets only what the feature owns. */
-export type AnyMarkdownFeatureDefinition = MarkdownFeatureDefinition<any, any, any>; // eslint-disable-line typescript/no-explicit-any
+export type AnyMarkdownFeatureDefinition = MarkdownFeatureDefinition<any, any, any>; // oxlint-disable-line typescript/no-explicit-any
 
 export function defineMarkdownFeature<
   Semantic extends MarkdownElementKind = never,
