@@ -40,6 +40,8 @@ export class OpenCell {
     });
     element.addEventListener('compositionend', () => this.#text.redraw(), { signal });
     element.addEventListener('mousedown', (event) => this.#selectPressedWord(event), { signal });
+    element.addEventListener('copy', (event) => this.#copy(event), { signal });
+    element.addEventListener('cut', (event) => this.#copy(event) && this.#insert(''), { signal });
     element.addEventListener('paste', (event) => this.#paste(event, table), { signal });
     element.addEventListener(
       'blur',
@@ -106,6 +108,15 @@ export class OpenCell {
   #insert(text: string): void {
     this.#field.replace(this.#text.selectionStart, this.#text.selectionEnd, text);
     this.#text.redraw();
+  }
+
+  /** As it is written. By itself the browser would add how that looks, and whoever pastes it get bold stars. */
+  #copy(event: ClipboardEvent): boolean {
+    const { value, selectionStart, selectionEnd } = this.#text;
+    if (selectionStart === selectionEnd) return false;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', value.slice(selectionStart, selectionEnd));
+    return true;
   }
 
   /** Here go letters; the cells of another table go into those from here on. */

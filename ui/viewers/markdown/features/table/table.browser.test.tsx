@@ -206,6 +206,17 @@ test('left is where one sees it, also in a table that runs from right to left', 
   expect(edge(add)).toBeLessThan(edge(document.querySelector('table')!));
 });
 
+test('what is copied from a cell is the same text elsewhere', async () => {
+  const editor = await open(`${TABLE}\n\nBelow`);
+  await userEvent.click(cell(2, 1));
+  await press('{Control>}ax{/Control}');
+  expect(editor.text).toContain('| 3 |  |');
+  editor.view.focus();
+  editor.view.dispatch({ selection: { anchor: editor.view.state.doc.length } });
+  await press(' {Control>}v{/Control}');
+  expect(editor.text).toMatch(/Below \*\*4\*\* 5$/);
+});
+
 test('cells of a spreadsheet become a table, or fill the cells of one', async () => {
   const editor = await open(`Above\n\n${TABLE}\n`);
   const paste = (target: Element, cells: string, text = '') => {
