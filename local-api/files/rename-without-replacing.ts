@@ -1,4 +1,5 @@
-import { lstat, mkdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
+import { access, constants, lstat, mkdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
+import path from 'node:path';
 
 /** Answers whether it renamed. */
 type NativeRename = (from: string, to: string) => Promise<boolean>;
@@ -17,6 +18,7 @@ export async function renameWithoutReplacing(from: string, to: string): Promise<
 /** An ordinary rename replaces what is there, so the name is first taken by something empty of our own. */
 export async function renameOntoClaim(from: string, to: string): Promise<void> {
   const isFolder = (await lstat(from)).isDirectory();
+  await access(path.dirname(from), constants.W_OK); // else others would see the empty file, and might write into it
   await (isFolder ? mkdir(to) : writeFile(to, '', { flag: 'wx' }));
   try {
     // Windows renames no folder onto another, not even onto an empty one.
