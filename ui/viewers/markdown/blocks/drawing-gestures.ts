@@ -74,6 +74,9 @@ export function listenToDrawing({
   function passOn(event: KeyboardEvent): void {
     const { key, keyCode } = event;
     const isMod = event.ctrlKey || event.metaKey;
+    const selection = getSelection()!;
+    const hasSelectedWords = !selection.isCollapsed && element.contains(selection.anchorNode);
+    if (isMod && hasSelectedWords) return;
     const range = getRange();
     if (range && isMod && /^[cx]$/i.test(key)) {
       view.dispatch({ selection: { anchor: range.from, head: range.to } });

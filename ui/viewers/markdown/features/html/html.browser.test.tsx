@@ -132,6 +132,17 @@ test('a long line in HTML leaves the text as wide as it is', async () => {
   expect(view.contentDOM.offsetWidth).toBeLessThanOrEqual(view.scrollDOM.clientWidth);
 });
 
+test('of a drawn block, the words that are selected are copied alone', async () => {
+  const view = await open('Above \n\n<p>one <b>two</b></p>');
+  await userEvent.click(surface()!);
+  getSelection()!.selectAllChildren(surface()!.querySelector('b')!);
+  await userEvent.keyboard('{Control>}c{/Control}');
+  view.focus();
+  view.dispatch({ selection: { anchor: 6 } });
+  await userEvent.keyboard('{Control>}v{/Control}');
+  expect(view.state.doc.line(1).text).toBe('Above **two**');
+});
+
 test('HTML is typed by hand: letters follow in order', async () => {
   const view = await open('');
   for (const keys of [

@@ -313,7 +313,10 @@ export class TableView {
       event.preventDefault(); // the click opens it
       return;
     }
-    if (this.block.view.state.readOnly) return;
+    if (this.block.view.state.readOnly) {
+      this.frame.tabIndex = -1; // with the focus, the text around would take back what somebody selects here
+      return;
+    }
     if (!cell.contains(target)) {
       event.preventDefault(); // below the text of a cell in a high row
       this.focusCell(this.getPlace(cell)!);

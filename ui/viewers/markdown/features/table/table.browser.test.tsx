@@ -119,6 +119,12 @@ test('a double click in a cell takes the word that one sees there', async () => 
   expect(editor.text).toContain('| some **new** text |');
 });
 
+test('words are selected also in a table that can only be read', async () => {
+  render(<MarkdownEditor content={TABLE} livePreview />);
+  await userEvent.dblClick(cell(2, 1), { position: { x: 16, y: 16 } });
+  expect(getSelection()!.toString()).toBe('4');
+});
+
 test('formats work on the text of the cell', async () => {
   const editor = await open(TABLE);
   await userEvent.click(cell(1, 1));
