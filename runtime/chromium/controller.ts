@@ -1,5 +1,6 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { createEventSource } from '../event-source.ts';
 import type { Source } from '../port.ts';
 import type { BrowserProcess } from './browser-process.ts';
@@ -64,18 +65,17 @@ const WATCH = `globalThis.chrome?.windows !== undefined && (() => {
   return true;
 })()`;
 const READY_MS = 10_000;
+/** On a full disk, the worker of a new profile says nothing at all. */
+const SILENCE_MS = 30_000;
 
 export function startController({ devTools }: BrowserProcess, profileFolder: string): Controller {
   const events = createEventSource<ControllerEvents>();
   const folder = path.join(profileFolder, 'controller');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
-  writeFileSync(path.join(folder, 'worker.js'), ''); // everything is evaluated from here
-  writeFileSync(path.join(folder, 'frame.js'), FRAME);
+  writeExtension(folder);
 
   const install = () => devTools.browser.send('Extensions.loadUnpacked', { path: folder });
   const installed = install();
-  const ready = connect(installed);
+  const ready = Promise.race([connect(installed), failAfter(SILENCE_MS)]);
   let worker = ready;
 
   async function connect(extension: Promise<{ id: string }>): Promise<DevToolsSession> {
@@ -86,9 +86,10 @@ export function startController({ devTools }: BrowserProcess, profileFolder: str
       const [name, event]: [keyof ControllerEvents, never] = JSON.parse(payload);
       events.emit(name, event);
     });
-    const bound = session.send('Runtime.addBinding', { name: BINDING });
-    for (const deadline = Date.now() + READY_MS; !(await evaluate(session, WATCH)); await pause(deadline));
-    await bound;
+    const watch = async () => {
+      for (const deadline = Date.now() + READY_MS; !(await evaluate(session, WATCH)); await pause(deadline));
+    };
+    await Promise.all([session.send('Runtime.addBinding', { name: BINDING }), watch()]);
     return session;
   }
 
@@ -115,6 +116,20 @@ export function startController({ devTools }: BrowserProcess, profileFolder: str
   return Object.freeze({ on: events.on, installed, ready, call });
 }
 
+/** What is there from the last start stays: on a full disk, it could not be written again. */
+function writeExtension(folder: string): void {
+  const files = {
+    'manifest.json': JSON.stringify(MANIFEST),
+    'worker.js': '', // everything is evaluated from here
+    'frame.js': FRAME,
+  };
+  mkdirSync(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) {
+    const file = path.join(folder, name);
+    if (!existsSync(file) || readFileSync(file, 'utf8') !== text) writeFileSync(file, text);
+  }
+}
+
 /** The browser's number of what a window shows. */
 export async function findTab(controller: Controller, windowId: number): Promise<number> {
   const [tab] = await controller.call<readonly { id: number }[]>('tabs.query', { windowId });
@@ -123,6 +138,14 @@ export async function findTab(controller: Controller, windowId: number): Promise
 }
 
 async function pause(deadline: number): Promise<void> {
-  if (Date.now() > deadline) throw new Error('The browser does not start the extension that opens windows.');
-  await new Promise((resolve) => setTimeout(resolve, 1));
+  if (Date.now() > deadline) throw notStarted();
+  await delay(1);
 }
+
+async function failAfter(silenceMs: number): Promise<never> {
+  await delay(silenceMs, undefined, { ref: false });
+  throw notStarted();
+}
+
+const notStarted = () =>
+  new Error('The browser does not start the extension that opens windows. The disk may be full.');

@@ -87,7 +87,7 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
 function takeLock(file: string): boolean {
   const database = new DatabaseSync(file, { timeout: 0 });
   try {
-    database.exec('BEGIN EXCLUSIVE');
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE'); // writes nothing: the disk may be full
     process.once('exit', () => database.close()); // also keeps the handle from being collected, and the lock with it
     return true;
   } catch (error) {
@@ -119,8 +119,15 @@ async function listen(dataFolder: string, receive: (launch: Launch) => boolean):
   }
   const file = path.join(dataFolder, 'instance.json');
   removeLeftSocket(file);
-  writeFileSync(`${file}.new`, JSON.stringify({ address, secret: secret.toString('hex') }), { mode: 0o600 });
-  renameSync(`${file}.new`, file);
+  try {
+    writeFileSync(`${file}.new`, JSON.stringify({ address, secret: secret.toString('hex') }), {
+      mode: 0o600,
+    });
+    renameSync(`${file}.new`, file);
+  } catch (error) {
+    // On a full disk, the user needs this instance more than later launches need the way to it.
+    console.warn('Later launches will not find this instance:', error);
+  }
   return server;
 }
 
