@@ -51,6 +51,7 @@ export function giveOthersTheirTurn(): void {
       event.preventDefault();
       event.stopImmediatePropagation();
       if (isLetter) {
+        if (event.target !== field) write(); // what was typed into another text belongs there
         letters += event.key;
         field = event.target as HTMLElement;
       }
