@@ -21,8 +21,7 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     const typed = text.trim();
-    if (typed === '') return;
-    const isThere = await onNavigate(typed);
+    const isThere = typed === '' || (await onNavigate(typed)); // an empty field shows again where one is
     setShown((now) => ({ ...now, text: isThere ? now.path : now.text, isRefused: !isThere }));
   }
 
