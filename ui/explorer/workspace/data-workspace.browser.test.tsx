@@ -184,7 +184,10 @@ test('links lead to documents, also in folders that nobody has opened', async ()
   };
   const listChildren = async (folder: string | null) =>
     folder === null ? port.listChildren(folder) : inDocs[folder]!;
-  const { state } = await open(undefined, { listChildren });
+  const listFolders: DataPort['listFolders'] = async ([first]) => [
+    { entries: await listChildren(first!), moreFollow: false },
+  ];
+  const { state } = await open(undefined, { listChildren, listFolders });
   const follow = (target: string) => {
     const { linkGraph, linkCommands } = state().markdownEnvironment;
     linkCommands.openWikiLink!(linkGraph!.resolveWikiLink('one.md', target), 'one.md');

@@ -1,27 +1,26 @@
-import { mapWithLimit } from '#shared/map-with-limit.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { isNamed } from '../../viewers/markdown/links/link-targets.ts';
 
 /** About a second's work. */
-const MOST_FOLDERS = 2_000;
-const AT_ONCE = 8;
+const MOST_ENTRIES = 50_000;
 
 /** Looks through these folders and all below them, those at the top first. Null when there is no such document. */
 export async function findDocumentByName(
-  port: DataPort,
+  { listFolders }: Pick<DataPort, 'listFolders'>,
   folders: readonly string[],
   name: string,
 ): Promise<string | null> {
-  let level = folders;
-  let left = MOST_FOLDERS;
-  while (level.length > 0 && left > 0) {
-    const listed = level.slice(0, left);
-    left -= listed.length;
-    const listings = await mapWithLimit(listed, AT_ONCE, (path) => port.listChildren(path).catch(() => []));
-    const entries = listings.flat();
+  let waiting = folders;
+  let left = MOST_ENTRIES;
+  while (waiting.length > 0 && left > 0) {
+    const listed = (await listFolders?.(waiting, left).catch(() => null)) ?? []; // as many as it takes
+    if (listed.length === 0) return null;
+    const entries = listed.flatMap((folder) => folder.entries);
     const found = entries.find((entry) => entry.type !== 'folder' && isNamed(entry.name, name));
     if (found) return found.path;
-    level = entries.filter(({ type }) => type === 'folder').map(({ path }) => path);
+    const inside = entries.filter(({ type }) => type === 'folder').map(({ path }) => path);
+    waiting = [...waiting.slice(listed.length), ...inside];
+    left -= entries.length;
   }
   return null;
 }
