@@ -203,10 +203,18 @@ test('an agent that could not be ended is not shown as one that still listens', 
   expect(conversation.getState()).toMatchObject({ phase: 'ended', failure });
 });
 
-test('a text that is too long to be kept can be written all the same', async () => {
+test('a long text is kept when its page goes, and one that is too long for that can be written all the same', async () => {
   const { conversation } = converse();
   await conversation.start();
-  const text = 'x'.repeat(12_000_000);
+  const text = 'x'.repeat(100_000);
   conversation.setDraft(text);
-  expect(conversation.getState().draft.text).toBe(text);
+  dispatchEvent(new Event('pagehide'));
+  const { conversation: next } = converse('s');
+  await next.start();
+  expect(next.getState().draft.text).toBe(text);
+
+  const longest = 'x'.repeat(12_000_000);
+  next.setDraft(longest);
+  dispatchEvent(new Event('pagehide'));
+  expect(next.getState().draft.text).toBe(longest);
 });

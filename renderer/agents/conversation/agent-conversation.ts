@@ -66,6 +66,10 @@ const TOO_LONG: Failure = {
   message: 'This message is too long.',
 };
 
+/** To keep a longer text takes longer than to write a letter of it. */
+const LONG_TEXT = 32 * 1024;
+const QUIET_MS = 300;
+
 /** Nothing has begun. */
 const NOBODY = { sessionId: null, isNew: true };
 
@@ -159,7 +163,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     return draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
   }
 
+  /** Set while somebody writes a long text, which is kept at the next pause. */
+  let pause: ReturnType<typeof setTimeout> | undefined;
+
   function remember(): void {
+    endPause();
     const { runtimeId, waiting, draft: written } = getState();
     const draft = joinDrafts(waiting, written);
     try {
@@ -169,6 +177,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
     words.keepDraft(draft.text);
   }
+
+  function endPause(): void {
+    clearTimeout(pause);
+    pause = undefined;
+  }
+
+  function rememberUnkept(): void {
+    if (pause !== undefined) remember();
+  }
+  addEventListener('pagehide', rememberUnkept);
 
   const findUnfinished = (snapshot: AgentSessionSnapshot) =>
     unfinishedPrompts(snapshot).filter(({ id }) => !delivery.isReturned(id));
@@ -431,8 +449,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
     async end() {
       if (await attempt(() => endSession())) lose(null);
     },
-    setDraft: (text: string, mentions: readonly AgentPromptReferenceMention[] = []) =>
-      setDraft({ ...getState().draft, text, mentions }),
+    setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
+      change({ draft: { ...getState().draft, text, mentions } });
+      if (text.length < LONG_TEXT) return remember();
+      endPause();
+      pause = setTimeout(remember, QUIET_MS);
+    },
     /** What was dropped and names no file. */
     appendText: (text: string) => setDraft(joinTexts(getState().draft, text)),
     references,
@@ -482,11 +504,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
     async close() {
       await endSession(life.close);
       references.discard();
+      endPause();
       storage.removeItem(storageKey);
       words.forget();
     },
     /** Lets go of it; the agent works on. */
     dispose() {
+      rememberUnkept();
+      removeEventListener('pagehide', rememberUnkept);
       isDisposed = true;
       stopListening();
       link?.close();
