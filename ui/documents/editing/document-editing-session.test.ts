@@ -218,6 +218,19 @@ test('an older text that comes a while after the last save may be wanted, and th
   expect([text(), disk.text]).toEqual(['one\ntwo\n', 'one\ntwo\n']);
 });
 
+test('a program that writes in steps leaves no question behind when the typed words are there again', async () => {
+  const { type, answer, disk, read, session } = open('one\n');
+  type('two\n');
+  await answer();
+  disk.text = 'o';
+  read();
+  expect(session.getState().hasReplacedText).toBe(true);
+  disk.text = 'one\ntwo\n';
+  read();
+  expect(session.getState().hasReplacedText).toBe(false);
+  await session.flushCurrent();
+});
+
 test('what the user has just saved goes when they have the file replaced', async () => {
   const { type, answer, text, disk, read, session } = open('one\n');
   type('two\n');

@@ -344,9 +344,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (result.ok) {
       this.#stored.confirm(write.base, { content: text.content, version: result.version });
       this.#markStored(text, write.edits);
-      if (this.#replaced.some(({ content }) => content === text.content)) {
-        this.#replaced = this.#replaced.filter(({ content }) => content !== text.content); // undo has brought it back
-      }
+      this.#forgetReturned(text.content); // undo has brought it back
       settle(write.waiters);
       const { reason } = write;
       this.#tellHost(
@@ -365,6 +363,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#adopt(result.content, result.version);
       settle(write.waiters);
     }
+  }
+
+  /** What the file holds again need not be brought back. */
+  #forgetReturned(stored: string): void {
+    if (!this.#replaced.some(({ content }) => content === stored)) return;
+    this.#replaced = this.#replaced.filter(({ content }) => content !== stored);
   }
 
   #markStored(text: EditorSourceSnapshot, edits: number): void {
@@ -405,6 +409,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const isKnown = this.#stored.isOwn(content) || this.#holders.read()?.content === content;
     const isSameVersion = version !== null && version === this.#stored.current.version;
     if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
+    this.#forgetReturned(content); // a program may write a file in steps
     this.#scheduleAutoSave();
     this.#publish();
     return isKnown ? 'acknowledged' : 'applied';
