@@ -504,7 +504,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     async close() {
       await endSession(life.close);
       references.discard();
-      endPause();
+      rememberUnkept(); // the draft comes back with the conversation
       storage.removeItem(storageKey);
       words.forget();
     },
