@@ -17,6 +17,8 @@ const GIT_ALL_BRANCH_HISTORY_LIMIT = 320;
 /** No settings of the repository start a program: not for signatures, nor for what files look like. */
 const LOG = ['log', '--topo-order', '--no-show-signature', '--no-color', '--encoding=UTF-8'];
 const CHANGES = ['-z', '--find-renames', '--relative', '--no-ext-diff', '--no-textconv'];
+/** What was put aside or discarded is kept in commits too, several for each time, which nobody has made. */
+const ALL_BRANCHES = ['--exclude=refs/stash', '--exclude=refs/worktree/*', '--all'];
 const COMMIT = '\u001E';
 const FIELD = '\u001F';
 const HEADER = `--format=format:%x1e${['%H', '%P', '%an', '%ae', '%aI', '%s'].join('%x1f')}`;
@@ -81,7 +83,7 @@ async function readLog(
   { limit, allBranches = false }: HistoryRange,
   args: readonly string[],
 ): Promise<string> {
-  const range = [...(allBranches ? ['--all'] : []), '-n', String(limit)];
+  const range = [...(allBranches ? ALL_BRANCHES : []), '-n', String(limit)];
   return execGitStreaming(rootPath, [...LOG, ...range, ...args], UNASKED).then(
     ({ stdout }) => stdout,
     () => '',

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceGitBranchGraph } from './branch-graph.ts';
+import { discardAllWorkspaceGitChanges } from './discard-changes.ts';
 import { getWorkspaceGitCommitDetail } from './diff/commit-detail.ts';
 import { buildUntrackedFileDiff } from './diff/untracked-file-diff.ts';
 import { runTestGit } from './run-test-git.ts';
@@ -41,6 +42,10 @@ test('the history tells what each commit has changed, and where branches met', a
   git('checkout', '--quiet', 'main');
   git('merge', '--quiet', '--no-edit', 'side');
   git('tag', 'left', git('commit-tree', '-m', 'Left', `${first}^{tree}`));
+  write('picture', 'discarded');
+  await discardAllWorkspaceGitChanges(root);
+  write('picture', 'put aside');
+  git('stash', '--quiet');
 
   const { headCommitId, branches, commits, allCommits } = await getWorkspaceGitBranchGraph(root);
   expect(headCommitId).toBe(git('rev-parse', 'HEAD'));
@@ -57,7 +62,8 @@ test('the history tells what each commit has changed, and where branches met', a
     { path: 'picture', oldPath: null, status: 'modified', additions: null, deletions: null },
     { path: '{a => "b"}.md', oldPath: 'old name.md', status: 'renamed', additions: 1, deletions: 0 },
   ]);
-  expect(allCommits.map(({ message }) => message)).toContain('Left');
+  const messages = allCommits.map(({ message }) => message);
+  expect(messages.toSorted()).toEqual(['Aside', 'First', 'Left', "Merge branch 'side'", 'Second']);
 });
 
 test('a commit is shown line by line, and a long one by its beginning', async () => {
