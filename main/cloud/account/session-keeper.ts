@@ -212,6 +212,7 @@ export function createSessionKeeper(dependencies: SessionKeeperDependencies): Se
   async function adopt(answer: unknown, apiBase: string): Promise<void> {
     const next = buildSessionFromAuth(answer, apiBase);
     const started = generation;
+    const before = session;
     try {
       await store.write(next);
       if (generation !== started) throw sessionChanged();
@@ -220,8 +221,10 @@ export function createSessionKeeper(dependencies: SessionKeeperDependencies): Se
       throw error;
     }
     isLoaded = true;
+    const wasRenewed = session !== before;
     const opened = { session: next, generation: startGeneration() };
     replace(next, 'authenticated');
+    if (wasRenewed) await save(); // the earlier one has just been stored once more
     void initialize(opened);
   }
 
