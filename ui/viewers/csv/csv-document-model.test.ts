@@ -87,6 +87,15 @@ test('rows that others leave there stay the same ones, also where they have chan
   expect([ids()[0], ids()[2], ids()[3], ids()[4]]).toEqual([header, ann, bob, cid]);
 });
 
+test('whoever drags a row is only disturbed by others who move rows', () => {
+  const model = new CsvDocumentModel('a.csv', 'id,name\n1,ann\n', ',');
+  const epochs = ['id,name\n1,anna\n2,bob\n', 'id,name\n0,zoe\n1,anna\n2,bob\n'].map((content) => {
+    model.replaceContent(content);
+    return model.getSnapshot().epoch;
+  });
+  expect(epochs).toEqual([0, 1]);
+});
+
 test('what stands between the cells follows whoever writes the file, and never what is typed in them', () => {
   const model = new CsvDocumentModel('a.csv', 'id,name\n1,ann\n', ',');
   const cells = () => model.getSnapshot().rows.map((row) => row.cells.join('|'));

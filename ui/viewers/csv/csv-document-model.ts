@@ -23,7 +23,7 @@ import {
 /** Never changed, only replaced; rows that stay as they are stay the same objects. */
 export interface CsvDocumentModelSnapshot extends CsvTable {
   readonly revision: string;
-  /** Grows whenever the text comes from somewhere else. */
+  /** Grows whenever others move what was there, or take it away. */
   readonly epoch: number;
   /** False for an empty file that nobody has written in. */
   readonly hasSource: boolean;
@@ -121,7 +121,9 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const added = createColumns(Math.max(0, count - oldColumns.length));
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
-    const next = this.#describe({ ...text, rows, columns }, content, this.#state.epoch + 1);
+    const isInPlace = !isOther && isSameWidth && old.every(({ id }, index) => rows[index]?.id === id);
+    const epoch = this.#state.epoch + (isInPlace ? 0 : 1);
+    const next = this.#describe({ ...text, rows, columns }, content, epoch);
     if (this.#undo.length + this.#redo.length > 0) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };
