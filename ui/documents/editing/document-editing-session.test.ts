@@ -94,6 +94,24 @@ test('what others write before a save is answered stays, also when the editor co
   expect([text(), disk.text]).toEqual(['one\ntwo\ntheirs\n', 'one\ntwo\ntheirs\n']);
 });
 
+test.each([
+  ['with', 'one\n2\nthree '],
+  ['without', 'one\n2\n'],
+])(
+  'a program that writes before a save is answered, %s what was saved, takes and doubles nothing',
+  async (_, written) => {
+    const { type, answer, disk, read, session, text } = open('one\ntwo\n');
+    type('three ');
+    await settle();
+    disk.text = written;
+    read();
+    type('four ');
+    for (let round = 0; round < 4; round += 1) await answer();
+    expect([text(), disk.text]).toEqual(['one\n2\nthree four ', 'one\n2\nthree four ']);
+    expect(session.getState().hasReplacedText).toBe(false);
+  },
+);
+
 test('a long text is saved in a pause, every second at the latest, and at once when the window closes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());

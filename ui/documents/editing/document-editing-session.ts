@@ -45,6 +45,8 @@ interface Write extends Save {
   readonly base: TextVersion;
   readonly epoch: number;
   readonly ended: Promise<void>;
+  /** What the file held when it was read meanwhile. Only the answer tells whether that came before the write. */
+  readMeanwhile: TextVersion | null;
 }
 
 /** What the user had typed, until somebody else's text took its place. */
@@ -313,6 +315,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       base: this.#stored.current,
       epoch: this.#epoch,
       ended,
+      readMeanwhile: null,
     };
     this.#write = write;
     this.#publish();
@@ -340,7 +343,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   #takeAnswer(write: Write, result: DocumentPersistenceResult): void {
-    const { text } = write;
+    const { text, readMeanwhile } = write;
     if (result.ok) {
       this.#stored.confirm(write.base, { content: text.content, version: result.version });
       this.#markStored(text, write.edits);
@@ -363,6 +366,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#adopt(result.content, result.version);
       settle(write.waiters);
     }
+    if (!readMeanwhile || (!result.ok && result.kind === 'conflict')) return; // a conflict has brought a newer text
+    this.reconcileExternalBaseline(readMeanwhile.content, readMeanwhile.version);
   }
 
   /** What the file holds again need not be brought back. */
@@ -407,6 +412,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (write?.text.content === content) return 'acknowledged'; // seen before the answer has come
 
     const isKnown = this.#stored.isOwn(content) || this.#holders.read()?.content === content;
+    if (write) {
+      write.readMeanwhile = content === write.base.content ? null : { content, version };
+      return isKnown ? 'acknowledged' : 'applied';
+    }
     const isSameVersion = version !== null && version === this.#stored.current.version;
     if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
     this.#forgetReturned(content); // a program may write a file in steps
