@@ -47,6 +47,17 @@ export function getDrawnBlocks(state: EditorState, from: number, to: number): re
   return drawn;
 }
 
+/** Behind what stands before a line in a list or a quote. */
+export function findTextStart({ doc }: EditorState, lineFrom: number): number {
+  return lineFrom + /^[\s>]*/.exec(doc.lineAt(lineFrom).text)![0].length;
+}
+
+/** So many letters behind the beginning of a block's source, where somebody begins to edit it. */
+export function findEditPlace(state: EditorState, blockFrom: number, offset: number): number {
+  const place = findTextStart(state, blockFrom) + offset;
+  return place === state.doc.lineAt(place).from ? findTextStart(state, place) : place;
+}
+
 /**
  * Gives what is about to be written a line of its own. What it takes the place of goes first: the browser would put letters
  * elsewhere that replace a block.
@@ -303,10 +314,11 @@ const openSelected: Command = (view) => {
     field.focus();
     return true;
   }
-  const [marks] = OPENING_MARKS.exec(state.sliceDoc(from, to))!;
+  const isBlock = presentation === 'block';
+  const [marks] = OPENING_MARKS.exec(state.sliceDoc(isBlock ? findTextStart(state, from) : from, to))!;
   view.dispatch({
     effects: markdownRevealedSourceEffect.of({ from, to, presentation }),
-    selection: { anchor: from + marks.length },
+    selection: { anchor: isBlock ? findEditPlace(state, from, marks.length) : from + marks.length },
     scrollIntoView: true,
   });
   return true;

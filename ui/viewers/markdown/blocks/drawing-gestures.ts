@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view';
 import type { SourceRange } from '../contract/elements.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { isWritingKey } from './before-writing.ts';
-import { leaveBlock } from './block-edges.ts';
+import { findEditPlace, leaveBlock } from './block-edges.ts';
 import { getHistoryStep } from './block-field.ts';
 
 /** As far as a hand moves in a click. */
@@ -38,9 +38,13 @@ export function listenToDrawing({
   function open(): boolean {
     const range = getRange();
     if (!range) return false;
+    const place =
+      presentation === 'block'
+        ? findEditPlace(view.state, range.from, caretOffset)
+        : range.from + caretOffset;
     view.dispatch({
       effects: markdownRevealedSourceEffect.of({ ...range, presentation }),
-      selection: { anchor: Math.min(range.to, range.from + caretOffset) },
+      selection: { anchor: Math.min(range.to, place) },
       scrollIntoView: true,
     });
     view.focus();

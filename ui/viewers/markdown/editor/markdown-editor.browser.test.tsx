@@ -412,6 +412,8 @@ test.each([
   ['a\n\n$$\nb\n$$\n‸', 'a\n\n$$\nzb\n$$'],
   ['a\n\n```\nb\n```\n‸', 'a\n\n```\nbz\n```'],
   ['a\n\n<p>b</p>\n‸\nc', 'a\n\nz<p>b</p>\n\nc'],
+  ['> $$\n> b\n> $$\n‸', '> $$\n> zb\n> $$'],
+  ['a\n\n> <p>b</p>\n‸\nc', 'a\n\n> z<p>b</p>\nc'],
 ])('Enter opens the block that is selected in %j', async (before, after) => {
   const { view } = await open(before);
   await userEvent.keyboard('{Backspace}');
@@ -750,6 +752,8 @@ test.each([
   // and what is typed over a part of several
   ['- ‸one\n- two', '{Shift>}{ArrowDown}{ArrowRight}{/Shift}xyz', '- xyz‸wo'],
   ['‸```\na\n```\nb', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\nb'],
+  ['> ‸```\n> a\n> ```\n\nb', '{Shift>}{ArrowDown}{/Shift}xy', 'xy‸\n\nb'],
+  ['a\n\n> ‸```\n> b\n> ```', '{Shift>}{ArrowUp}{/Shift}xy', 'a\nxy‸\n> ```\n> b\n> ```'],
   ['# \n\n‸a', '{Control>}{Shift>}{Home}{/Shift}{/Control}xy', 'xy‸\n\na'],
   // an empty line is a line, however low
   ['# ‸Title\n\ntext', '{ArrowDown}x', '# Title\nx‸\ntext'],

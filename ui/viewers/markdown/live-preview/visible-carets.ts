@@ -1,5 +1,7 @@
 import { EditorSelection, EditorState, type Line } from '@codemirror/state';
+import { findDrawnBlock, findTextStart } from '../blocks/block-edges.ts';
 import type { SourceRange } from '../contract/elements.ts';
+import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
 import { markdownProjectionField } from './projection.ts';
 import { LINE_SYNTAX } from './widgets.ts';
 
@@ -17,12 +19,23 @@ export function getHiddenLineStart(state: EditorState, line: Line): number {
   return start;
 }
 
+/** In what stands before a drawn block in its quote or item, one sees the caret at the edge of the block. */
+function leaveBlockPrefix(state: EditorState, position: number): number {
+  const block = findDrawnBlock(state, position);
+  if (!block || position === block.to) return position;
+  return position <= findTextStart(state, block.from) ? block.from : position;
+}
+
 /** One place for the eye is one place for the caret. What somebody selects in a line is what one sees of it. */
 export const markdownVisibleCarets = EditorState.transactionFilter.of((transaction) => {
-  const { startState: state, newSelection, selection, docChanged } = transaction;
-  if (!selection || docChanged) return transaction; // who types knows where
+  const { startState: state, newSelection, selection, docChanged, effects } = transaction;
+  const isOpening = effects.some((effect) => effect.is(markdownRevealedSourceEffect));
+  if (!selection || docChanged || isOpening) return transaction; // who types or opens a source knows where
   const isByHand = transaction.isUserEvent('select');
-  const ranges = newSelection.ranges.map((range) => {
+  const ranges = newSelection.ranges.map((given) => {
+    const [from, to] = [given.anchor, given.head].map((position) => leaveBlockPrefix(state, position));
+    const isSeen = from === given.anchor && to === given.head;
+    const range = isSeen ? given : EditorSelection.range(from!, to!, given.goalColumn);
     const line = state.doc.lineAt(range.from);
     const isAll = range.anchor === 0 && range.head === state.doc.length;
     const isWithinLine = isByHand && range.to <= line.to && !isAll;

@@ -16,6 +16,7 @@ const press = (keys: string) => userEvent.keyboard(keys);
 test.each([
   ['one $x^2$ two', '.cm-md-math-inline-widget', 'one $yx^2$ two'],
   ['one\n\n$$\nx^2\n$$\n\ntwo', '.cm-md-math-formula', 'one\n\n$$\nyx^2\n$$\n\ntwo'],
+  ['- one\n\n  $$\n  x^2\n  $$', '.cm-md-math-formula', '- one\n\n  $$\n  yx^2\n  $$'],
 ])('a formula in %j opens with Enter, and Backspace takes it away', async (text, selector, edited) => {
   const view = await open(text);
   const formula = () => document.querySelector(selector)!;

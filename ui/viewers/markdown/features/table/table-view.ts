@@ -1,8 +1,13 @@
-import type { EditorState } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 import { findTextDirection } from '../../../text/text-direction.ts';
-import { BLOCK_ENTRY_EVENT, deleteBlock, findDrawnBlock, type BlockEntry } from '../../blocks/block-edges.ts';
+import {
+  BLOCK_ENTRY_EVENT,
+  type BlockEntry,
+  deleteBlock,
+  findDrawnBlock,
+  findTextStart,
+} from '../../blocks/block-edges.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { createElement } from '../../blocks/create-element.ts';
 import { BLOCK_HISTORY_EVENT } from '../../blocks/history-place.ts';
@@ -427,11 +432,6 @@ export class TableView {
 function comesBefore(one: MarkdownTableFocusTarget, other: MarkdownTableFocusTarget): boolean {
   const rows = one.rowIndex - other.rowIndex;
   return rows < 0 || (rows === 0 && one.columnIndex < other.columnIndex);
-}
-
-/** Behind what stands before the table in a list or a quote. */
-function findTextStart({ doc }: EditorState, lineFrom: number): number {
-  return lineFrom + /^[\s>]*/.exec(doc.lineAt(lineFrom).text)![0].length;
 }
 
 function createCell(name: string): HTMLElement {
