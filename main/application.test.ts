@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
@@ -114,16 +115,26 @@ test('closing the last window saves its documents and ends the application', asy
   expect(saves).toHaveBeenCalledOnce();
 });
 
-test('a start that comes while the last window closes gets its window', async () => {
-  const pages = await start();
-  pages();
-  const closed = vi.fn(() => fake.launchAgain({ handOver: { version: 1, workspacePath: notes } }));
-  fake.runtime.on('last-window-closed', closed);
-  fake.runtime.windows()[0]?.act('close');
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
-  await vi.waitFor(() => expect(pages()).toHaveLength(1));
-  expect(fake.exitCode).toBeNull();
-});
+test.each(['is about to close', 'has just closed'])(
+  'a start that comes when the last window %s gets one of its own',
+  async (moment) => {
+    const launch = () => fake.launchAgain({ handOver: { version: 1, workspacePath: notes } });
+    const isEarly = moment === 'is about to close';
+    const saves = async () => {
+      if (isEarly) launch();
+      await delay(1_000); // long enough for this window to answer
+      return true;
+    };
+    const pages = await start({ workspacePath: notes, saves });
+    const [first] = pages();
+    await first!.request('window:get-initial-workspace');
+    if (!isEarly) fake.runtime.on('last-window-closed', launch);
+    fake.runtime.windows()[0]?.act('close');
+    await vi.waitFor(() => expect(first!.page.destroyed).toBe(true));
+    await vi.waitFor(() => expect(fake.runtime.windows()).toHaveLength(1));
+    expect(fake.exitCode).toBeNull();
+  },
+);
 
 test('a window whose documents cannot be saved stays, and the quit with it', async () => {
   let diskFull = true;

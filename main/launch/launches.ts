@@ -21,6 +21,7 @@ interface LaunchesSetup {
 
 /** For a folder on a server that does not answer: the application must end some time. */
 const LONGEST_WAIT_MS = 5_000;
+const LOOK_AGAIN_MS = 20;
 
 /**
  * Answers this launch and all later ones with a window, one after another. Completes when the first window is there.
@@ -41,9 +42,17 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
 
   /** One that fails must not take the answers to all later ones with it. */
   function answerInTurn(answer: () => Promise<unknown>): void {
-    last = last.then(answer).catch((error: unknown) => {
-      console.error('Unable to reveal the last focused marrovek window:', error);
-    });
+    last = last
+      .then(awaitClosings)
+      .then(answer)
+      .catch((error: unknown) => {
+        console.error('Unable to reveal the last focused marrovek window:', error);
+      });
+  }
+
+  /** A window that is about to close would be the answer, and then be gone. */
+  async function awaitClosings(): Promise<void> {
+    while (windows.isAnyClosing()) await delay(LOOK_AGAIN_MS);
   }
 
   /** Without this message, the user would wonder why the window does not show the folder that they named. */

@@ -14,6 +14,8 @@ export interface DocumentSessionCloseCoordinator {
   registerIpc(ipc: TrustedIpcMain): void;
   /** Saves the page's open documents for another reason than a close; never fails. */
   requestFlush(page: Page, reason?: DocumentFlushReason, signal?: AbortSignal): Promise<FlushResult>;
+  /** A window is about to close, and asks nobody. */
+  isAnyClosing(): boolean;
 }
 
 interface CloseDependencies {
@@ -28,6 +30,7 @@ interface CloseDependencies {
 interface Gate {
   allowClose: boolean;
   closeInProgress: boolean;
+  asksUser: boolean;
   /** The page has loaded, and no other document has replaced it since. */
   rendererReady: boolean;
   /** When a script of the page had last to be stopped. */
@@ -56,6 +59,7 @@ export function createDocumentSessionCloseCoordinator(
     const gate: Gate = {
       allowClose: false,
       closeInProgress: false,
+      asksUser: false,
       rendererReady: false,
       stoppedAt: -Infinity,
     };
@@ -102,7 +106,7 @@ export function createDocumentSessionCloseCoordinator(
   async function closeInOrder(window: AppWindow, gate: Gate): Promise<void> {
     const flush = await flushBeforeClose(window, gate);
     if (window.closed) return;
-    if (!flush.ok && !(await confirmLoss(window, flush))) return keepOpen(window, gate, flush);
+    if (!flush.ok && !(await confirmLoss(window, gate, flush))) return keepOpen(window, gate, flush);
 
     const stopped = await dependencies.closeResources(window).catch((error: unknown) => {
       console.error('Unable to stop project resources before closing:', error);
@@ -147,8 +151,9 @@ export function createDocumentSessionCloseCoordinator(
     return { ok: true, kind: null, error: null, requestId: null }; // no page, nothing to save
   }
 
-  async function confirmLoss(window: AppWindow, flush: FlushResult): Promise<boolean> {
+  async function confirmLoss(window: AppWindow, gate: Gate, flush: FlushResult): Promise<boolean> {
     console.warn('Document flush failed before close:', flush.error);
+    gate.asksUser = true;
     try {
       const choice = await dialogs.ask(
         {
@@ -165,6 +170,8 @@ export function createDocumentSessionCloseCoordinator(
     } catch (error) {
       sendCloseCancelled(window, flush);
       throw error;
+    } finally {
+      gate.asksUser = false;
     }
   }
 
@@ -191,5 +198,11 @@ export function createDocumentSessionCloseCoordinator(
     return { ok: false, kind: 'renderer-unavailable', error, requestId: null };
   }
 
-  return Object.freeze({ attachWindow, registerIpc: flushes.registerIpc, requestFlush });
+  return Object.freeze({
+    attachWindow,
+    registerIpc: flushes.registerIpc,
+    requestFlush,
+    isAnyClosing: () =>
+      [...gateByPageId.values()].some(({ closeInProgress, asksUser }) => closeInProgress && !asksUser),
+  });
 }

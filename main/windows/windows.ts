@@ -34,6 +34,7 @@ export interface Windows extends ApplicationWindows {
   readonly nativeSurfaces: NativeSurfaces;
   /** Has a page save its open documents; never fails. */
   readonly saveDocuments: DocumentSessionCloseCoordinator['requestFlush'];
+  readonly isAnyClosing: DocumentSessionCloseCoordinator['isAnyClosing'];
 }
 
 /** The application's windows: how they open, what their pages may do, and how they close. */
@@ -85,5 +86,6 @@ export function startWindows(setup: WindowsSetup): Windows {
     quitting,
     nativeSurfaces,
     saveDocuments: documentSessions.requestFlush,
+    isAnyClosing: documentSessions.isAnyClosing,
   });
 }

@@ -51,6 +51,7 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
   const kept: Launch[] = [];
   let listener: ((launch: Launch) => void) | null = null;
   let server: Server | null = null;
+  let isClosed = false;
 
   async function claim(handOver: Wire): Promise<boolean> {
     mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
@@ -69,6 +70,7 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
 
   /** False when the launch cannot be kept. */
   function receive(launch: Launch): boolean {
+    if (isClosed) return false; // it was on its way already
     if (listener !== null) listener(launch);
     else if (kept.length < MAX_KEPT_LAUNCHES) kept.push(launch);
     else return false;
@@ -80,7 +82,12 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
     for (const launch of kept.splice(0)) next(launch);
   }
 
-  return Object.freeze({ claim, deliverTo, close: () => void server?.close() });
+  function close(): void {
+    isClosed = true;
+    server?.close();
+  }
+
+  return Object.freeze({ claim, deliverTo, close });
 }
 
 /** A database file is the one thing that Node can lock so that the system frees it after a crash. */
