@@ -3,7 +3,7 @@ import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import { EMPTY_AGENT_DISPLAY } from '#shared/agents/contract/display.ts';
 import { SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
 import type { SessionRuntimeFailure } from '#shared/item-hosts/item-execution-bridge.ts';
-import { createAgentConversation, type AgentDesktop } from './agent-conversation.ts';
+import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
 
 /** A conversation, and the news that one of its lives has ended. */
 function converse(
@@ -193,14 +193,27 @@ test.each([
   expect(draft()).toBe('A thought');
 });
 
-test('an agent that could not be ended is not shown as one that still listens', async () => {
+test.each<[occasion: string, leave: (conversation: AgentConversation) => void]>([
+  ['another conversation begins', (conversation) => void conversation.beginAnew()],
+  ['a model of another connection is chosen', (conversation) => conversation.choose({ model: 'b' })],
+])('when %s, an agent that cannot be ended is not shown as one that still listens', async (_, leave) => {
   const { conversation } = converse(null, undefined, {
+    createAgentSession: async () => ({
+      revision: 1,
+      session: { id: 's', instanceId: 'i', isConfirmed: true, selectedModel: 'a' },
+      display: EMPTY_AGENT_DISPLAY,
+      capabilities: {},
+      models: ['a', 'b'].map((model) => ({ model, connectionId: `of ${model}` })),
+    }),
     closeAgentSession: () => Promise.reject(new Error('It is still there.')),
   });
   await conversation.start();
-  await conversation.beginAnew();
+  leave(conversation);
+  conversation.setDraft('Hello');
+  void conversation.send();
+  await expect.poll(() => conversation.getState().phase).toBe('ended');
   const failure = { message: 'It is still there.' };
-  expect(conversation.getState()).toMatchObject({ phase: 'ended', failure });
+  expect(conversation.getState()).toMatchObject({ failure, waiting: null, draft: { text: 'Hello' } });
 });
 
 test('a long text is kept when its page goes, and one that is too long for that can be written all the same', async () => {

@@ -260,9 +260,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function endSession(end = life.end): Promise<void> {
     link?.close();
+    const wasOpen = getState().phase === 'open';
     try {
-      await end(getState().phase === 'open');
+      await end(wasOpen);
     } catch (error) {
+      if (wasOpen) change({ phase: 'open' }); // the next one was to begin
       lose(null); // whatever is left of it takes no more words
       throw error;
     }
@@ -295,8 +297,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (!model || !session) return;
     if (connectionOf(models, model) === connectionOf(models, session.selectedModel)) return;
     if (!display?.turn) {
-      change({ phase: 'starting' });
-      await endSession();
+      const ending = endSession();
+      change({ phase: 'starting' }); // what is sent meanwhile waits for the next one
+      await ending;
       life.replace(NOBODY);
       return start();
     }
@@ -313,7 +316,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   /** Prompts that no agent has taken existed only there: they go back to where they were written. */
   function lose(reason: Failure | null, last = getState().snapshot): void {
-    const { phase, draft, failure } = getState();
+    const { phase, waiting, draft, failure } = getState();
     if (phase !== 'open' || !last) return;
     const snapshot = { ...last, display: loseAgent(last.display) };
     const untaken = promptsOf(snapshot).filter(
@@ -325,7 +328,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
       phase: 'ended',
       sent: null,
       snapshot,
-      draft: joinDrafts(...returned, draft),
+      draft: joinDrafts(...returned, waiting, draft),
+      waiting: null,
       failure: reason ?? failure,
     });
     words.noteSent(findUnfinished(snapshot));
