@@ -302,8 +302,9 @@ export function createGitController({
       change('unstage', (folder) => port.unstageGitPaths({ rootPath: folder, paths })),
     discardPaths: (paths: readonly string[], alsoStaged = false) =>
       changeFiles('discard', async (folder) => {
-        const all = withFormer(paths, alsoStaged);
-        if (alsoStaged && !isUnfinished()) await port.unstageGitPaths({ rootPath: folder, paths: all });
+        const unstages = alsoStaged && !isUnfinished();
+        const all = withFormer(paths, unstages);
+        if (unstages) await port.unstageGitPaths({ rootPath: folder, paths: all });
         return port.discardGitPaths({ rootPath: folder, paths: all });
       }),
     discardAll: (alsoStaged = false) =>
