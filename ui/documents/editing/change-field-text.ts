@@ -10,11 +10,11 @@ interface TextField {
 
 /** Writes into a field what others have changed, while somebody types there: the caret stays in its text. */
 export function changeFieldText(field: TextField, changes: readonly TextChange[]): void {
-  const selected = [field.selectionStart, field.selectionEnd];
+  const { selectionStart: start, selectionEnd: end } = field;
   for (const { insert, from, to } of changes.toReversed()) field.setRangeText(insert, from, to, 'preserve');
-  // Where the text around it is another one, the browser selects that: the next letter would take its place.
-  const isRewritten = changes.some(({ from, to }) =>
-    selected.some((place) => place !== null && from < place && place < to),
+  // Around a caret, and up to a selection, the browser selects what is new: the next letter would take its place.
+  const isRewritten = changes.some(
+    ({ from, to }) => (from < start! && start! <= to) || (from < end! && end! < to),
   );
   if (isRewritten) field.setSelectionRange(field.selectionEnd!, field.selectionEnd!);
 }

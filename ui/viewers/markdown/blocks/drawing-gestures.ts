@@ -80,8 +80,7 @@ export function listenToDrawing({
     const isMod = event.ctrlKey || event.metaKey;
     const selection = getSelection()!;
     const hasSelectedWords = !selection.isCollapsed && element.contains(selection.anchorNode);
-    if (isMod && hasSelectedWords) return;
-    const range = getRange();
+    const range = hasSelectedWords ? null : getRange(); // the browser copies those words alone
     if (range && isMod && /^[cx]$/i.test(key)) {
       view.dispatch({ selection: { anchor: range.from, head: range.to } });
       view.focus();
