@@ -27,7 +27,11 @@ export function useDraft<Fields extends object>(name: string, saved: Fields): Dr
     // Whoever has typed back what is saved wants no change, also when a colleague makes one later.
     edit: (more) => change((now) => without({ ...now, ...more }, saved)),
     discard: () => change(() => ({})),
-    settle: (sent) => change((now) => without(now, sent)),
+    settle(sent) {
+      // Whoever has typed back what was saved before, while the change was on its way, wants that again.
+      const before = Object.fromEntries(Object.entries(saved).filter(([field]) => field in sent));
+      change((now) => without({ ...before, ...now }, sent));
+    },
   };
 }
 

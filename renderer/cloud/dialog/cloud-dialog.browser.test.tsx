@@ -38,6 +38,26 @@ test('what is typed stays while the sign-in is renewed, a commit is made and the
   expect(sent).toEqual([{ name: 'Meadow book' }]);
 });
 
+test('who takes a change back while it is being saved can save that too', async () => {
+  const cloud = await showCloudDialog({ route: 'settings' });
+  const { promise: saving, resolve: save } = Promise.withResolvers<void>();
+  cloud.answer({
+    async 'PUT /projects/project-1'({ body }: { body: object }) {
+      await saving;
+      const project = { ...cloudProject, ...body };
+      cloud.answer({ 'GET /projects/project-1': project });
+      return project;
+    },
+  });
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await name.fill('Meadow book');
+  await button('Save changes').click();
+  await name.fill(cloudProject.name);
+  save();
+  await expect.element(button('Save changes')).toBeEnabled();
+  await expect.element(name).toHaveValue(cloudProject.name);
+});
+
 test('a change of which only the answer was lost counts as saved', async () => {
   const cloud = await showCloudDialog({ route: 'settings' });
   cloud.answer({
