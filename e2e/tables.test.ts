@@ -52,7 +52,7 @@ test('rows and columns move, come and go, and undo brings the file back', async 
   await expectText('id;name;"price"\n2;peas;2,25\n1;"beans";1,50\n');
   await cell(1, 2).hover();
   await page.getByRole('button', { name: 'Actions for column 2' }).dragTo(cell(1, 1), {
-    targetPosition: { x: 2, y: 2 },
+    targetPosition: { x: 20, y: 2 },
   });
   await expectText('name;id;"price"\npeas;2;2,25\n"beans";1;1,50\n');
   await page.getByRole('button', { name: 'Add row', exact: true }).click();
