@@ -112,6 +112,18 @@ test.each([
   },
 );
 
+test('a program that has put back what was saved, before the save is answered, has changed nothing', async () => {
+  const { type, answer, disk, read, text } = open('one\n');
+  type('two\n');
+  await settle();
+  for (const written of ['1\n', 'one\ntwo\n']) {
+    disk.text = written;
+    read();
+  }
+  for (let round = 0; round < 3; round += 1) await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\n', 'one\ntwo\n']);
+});
+
 test('a long text is saved in a pause, every second at the latest, and at once when the window closes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());

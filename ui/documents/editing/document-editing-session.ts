@@ -409,7 +409,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const isRecovery = this.#unavailable !== null;
     this.#unavailable = null;
     if (isRecovery) this.#updateInput();
-    if (write?.text.content === content) return 'acknowledged'; // seen before the answer has come
+    if (write?.text.content === content) {
+      write.readMeanwhile = null; // seen before the answer has come
+      return 'acknowledged';
+    }
 
     const isKnown = this.#stored.isOwn(content) || this.#holders.read()?.content === content;
     if (write) {
