@@ -121,7 +121,8 @@ test.each(['is about to close', 'has just closed'])(
     const launch = () => fake.launchAgain({ handOver: { version: 1, workspacePath: notes } });
     const isEarly = moment === 'is about to close';
     const saves = async () => {
-      if (isEarly) launch();
+      if (!isEarly) return true;
+      launch();
       await delay(1_000); // long enough for this window to answer
       return true;
     };

@@ -11,7 +11,7 @@ export async function startTestApplication(
   workspacePath: string | null = null,
 ): Promise<void> {
   const { application, applicationData } = runtime.facts.folders;
-  mkdirSync(application, { recursive: true });
+  for (const folder of [application, applicationData]) mkdirSync(folder, { recursive: true });
   for (const name of ['locales', 'assets', 'resources']) {
     const place = path.join(application, name);
     if (!existsSync(place)) symlinkSync(path.resolve(name), place);
