@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
+import { vi } from 'vitest';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { startApplication } from './application.ts';
 import { loadDesktopBuildInfo } from './launch/build-info.ts';
@@ -16,6 +17,7 @@ export async function startTestApplication(
     const place = path.join(application, name);
     if (!existsSync(place)) symlinkSync(path.resolve(name), place);
   }
+  vi.stubEnv('SHELL', '/bin/sh'); // the start-up files of a developer's own shell may take seconds
   startPageEngine(runtime);
   await startApplication({
     runtime,
