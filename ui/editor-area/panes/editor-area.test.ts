@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createWorkspaceRootUri } from '../../core/resource-uri.ts';
+import { createWorkspaceResourceUri, createWorkspaceRootUri } from '../../core/resource-uri.ts';
 import {
   activateEditor,
   closeEditor,
@@ -76,6 +76,16 @@ test('a folder that moves takes its editors along, and only these', () => {
     'cannot cross',
   );
   expect(labels(closeEditorsUnderResource(group, root))).toBe('x.md');
+});
+
+test('a renamed document shows its name as people write it', () => {
+  const at = (resourcePath: string) => ({
+    ...inGarden(resourcePath),
+    hostPath: createWorkspaceResourceUri(root, resourcePath),
+  });
+  expect(labels(rebaseEditorResources(groupOf(at('essay.md')), at('essay.md'), at('Über uns.md')))).toBe(
+    'Über uns.md',
+  );
 });
 
 test('panes split, move and keep their ids apart', () => {

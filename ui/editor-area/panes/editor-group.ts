@@ -44,8 +44,9 @@ export const EMPTY_EDITOR_GROUP: EditorGroupState = createGroup([], null, []);
 
 /** Without a label the editor shows the last name of its path. */
 export function createEditorInput(reference: EditorResourceReference, label?: string | null): EditorInput {
-  const input = identify(reference);
-  return Object.freeze({ ...input, label: label || baseName(input.resource) });
+  // The host's own name for it may be encoded.
+  const path = typeof reference === 'string' ? reference : reference.resourcePath;
+  return Object.freeze({ ...identify(reference), label: label || baseName(path) });
 }
 
 /** A new editor comes directly behind the active one. */
