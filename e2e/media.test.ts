@@ -41,7 +41,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await expect.poll(() => sound.evaluate(({ duration }: HTMLAudioElement) => duration)).toBe(1);
 
   await open('plan');
-  await page.locator('.pdf-preview[data-preview-state="embedded"]').waitFor();
+  await page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]').waitFor();
   await open('words');
   await page.getByText('This file isn’t a PDF.').waitFor();
 

@@ -3,6 +3,7 @@ import { toTransportAddress } from '../transport-address.ts';
 import { guardBrowserKeys, guardContextMenu, guardDrops, guardNewWindows } from './parts/browser-guard.ts';
 import { limitConsole } from './parts/limit-console.ts';
 import { teachFrames, teachRequests } from './parts/own-schemes.ts';
+import { tellWhenPdfViewerStarts } from './parts/pdf-viewer.ts';
 import { withholdWebgl } from './parts/webgl.ts';
 import { awaitBridgeWorld, joinWorlds } from './parts/worlds.ts';
 
@@ -20,6 +21,7 @@ awaitBridgeWorld((target) => {
 guardBrowserKeys(marrovekSetup);
 guardContextMenu();
 guardDrops();
+tellWhenPdfViewerStarts();
 if (window !== parent) limitConsole();
 if (!marrovekSetup.webgl) withholdWebgl();
 withholdPeers();

@@ -78,8 +78,18 @@ function PdfPreviewSurface({
   const [phase, setPhase] = useState<Phase>('checking');
   const [reason, setReason] = useState<FailureReason>('resource');
   const [frame] = useState(() => Promise.withResolvers<void>());
+  const [hasStarted, setHasStarted] = useState(false);
 
   const element = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    // The browser's viewer starts only after its frame has loaded, and is dark until then.
+    const listen = ({ data, source }: MessageEvent): void => {
+      const isOwn = (source as Window | null)?.parent === element.current?.contentWindow;
+      if (data === 'marrovek-pdf-viewer-started' && isOwn) setHasStarted(true);
+    };
+    addEventListener('message', listen);
+    return () => removeEventListener('message', listen);
+  }, []);
   useEffect(() => {
     // The browser's search begins where the focus is.
     const focusFrame = ({ key, ctrlKey, metaKey, defaultPrevented }: KeyboardEvent): void => {
@@ -136,13 +146,14 @@ function PdfPreviewSurface({
       </div>
     );
   }
+  const isPending = phase !== 'embedded' || !hasStarted;
   return (
     <div
       className="pdf-preview"
       data-preview-state={phase}
       data-pdf-parse-state="unknown" // only the browser's viewer learns it
       data-document-surface-ready={phase === 'embedded'}
-      aria-busy={phase !== 'embedded'}
+      aria-busy={isPending}
     >
       {phase !== 'checking' && (
         // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser's viewer doesn't start in a sandbox
@@ -157,7 +168,7 @@ function PdfPreviewSurface({
           onLoad={() => frame.resolve()}
         />
       )}
-      {phase !== 'embedded' && <DocumentSurfacePending label={t('editor.preview.loading')} />}
+      {isPending && <DocumentSurfacePending label={t('editor.preview.loading')} />}
     </div>
   );
 }
