@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useLayoutEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
@@ -54,9 +54,9 @@ function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: Pa
   const { t } = useLocalization();
   const [isUnsupported, setUnsupported] = useState(false);
   const { model, registerPrepare } = useHtmlModel(path, content, controls);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isUnsupported) return;
-    // A program may have been in the middle of writing it.
+    // A program may have been in the middle of writing it, and the rest comes at any moment.
     return model.subscribeTransactions(({ docChanged, state }) => {
       if (docChanged && parseHtmlSource(state.doc.toString(), path).editable) setUnsupported(false);
     });
