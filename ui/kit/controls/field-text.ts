@@ -1,18 +1,35 @@
-import { applyTextChange } from '#shared/files/text-change.ts';
+import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
+
+/** A field of the page, or what is edited like one. */
+interface ChangeableField {
+  readonly selectionStart: number | null;
+  readonly selectionEnd: number | null;
+  setRangeText(text: string, from: number, to: number, mode: 'preserve'): void;
+  setSelectionRange(from: number, to: number): void;
+}
 
 /** Changes only what differs, so that the caret stays at its letter. */
 export function showFieldText(field: HTMLTextAreaElement, text: string): void {
   const change = findTextChange(field.value, toFieldText(text));
-  if (!change) return;
-  const { from, to, insert } = change;
-  const move = (place: number): number => {
-    if (place <= from) return place;
-    return from + insert.length + Math.max(0, place - to);
-  };
-  const selection = [move(field.selectionStart), move(field.selectionEnd)] as const;
-  field.setRangeText(insert, from, to); // it would select what it has put in
-  field.setSelectionRange(...selection);
+  if (change) changeFieldText(field, [change]);
+}
+
+/**
+ * Writes into a field what others have changed, while somebody types there. The browser would select what is new around
+ * the caret, and the next letter take its place; here the caret comes behind it.
+ */
+export function changeFieldText(field: ChangeableField, changes: readonly TextChange[]): void {
+  let [start, end] = [field.selectionStart!, field.selectionEnd!];
+  const isCaret = start === end;
+  for (const { from, to, insert } of changes.toReversed()) {
+    field.setRangeText(insert, from, to, 'preserve');
+    const behind = from + insert.length;
+    if (start > from) start = behind + Math.max(0, start - to);
+    if (end > from) end = end < to ? from : behind + end - to;
+  }
+  if (isCaret || end < start) end = start;
+  if (field.selectionStart !== start || field.selectionEnd !== end) field.setSelectionRange(start, end);
 }
 
 /** The new text after somebody has written in its field, which knows only one kind of line break. */

@@ -10,10 +10,10 @@ import {
   type Ref,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { changeFieldText } from '../../../kit/controls/field-text.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChanges } from '#shared/files/text-changes.ts';
-import { changeFieldText } from '../../../documents/editing/change-field-text.ts';
 import { CONTROL } from './use-edit-presence.ts';
 import type { HtmlTextChange } from './visual-session.ts';
 
