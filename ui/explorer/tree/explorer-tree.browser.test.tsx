@@ -59,3 +59,21 @@ test('while what is marked is not listed yet, a key is for the row that has the 
   await userEvent.keyboard('{Control>}d{/Control}');
   await vi.waitFor(() => expect(onDuplicateNodes).toHaveBeenCalledWith([nodes[2]]));
 });
+
+test('who shows more entries with the keyboard goes on in the tree', async () => {
+  const last = describe('a.txt', 'text');
+  const draw = (listed: readonly DataNode[]) => (
+    <ExplorerTree
+      nodes={listed}
+      activePath="a.txt"
+      expandedPaths={new Set()}
+      onSelectNode={() => {}}
+      onShowMore={() => redraw(draw([last, describe('b.txt', 'text')]))}
+    />
+  );
+  const redraw = render(draw([{ ...last, moreFollow: true }]));
+  page.getByRole('button').element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('treeitem', { name: 'b.txt' })).toBeInTheDocument();
+  await expect.element(page.getByRole('treeitem', { name: 'a.txt' })).toHaveFocus();
+});
