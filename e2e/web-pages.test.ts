@@ -74,4 +74,11 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await expect.poll(read).toBe(coloured);
   await window.keyboard.press('Control+z');
   await expect.poll(read).toBe(joined);
+
+  // Quick hands type before the input is there.
+  await page.getByText('Another line', { exact: true }).evaluate((text) => {
+    text.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    for (const key of 'So') text.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  });
+  await expect.poll(read).toBe(joined.replace('Another line', 'So'));
 });

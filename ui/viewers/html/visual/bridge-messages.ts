@@ -63,6 +63,7 @@ export type HtmlFrameMessage =
   | HtmlSelectionMessage
   | { readonly type: 'style-check'; readonly request: string; readonly supported: boolean }
   | { readonly type: 'clear' }
+  | { readonly type: 'letter'; readonly letter: string }
   | { readonly type: 'history'; readonly direction: 'undo' | 'redo' };
 
 /** Brings the page that is shown up to date. */
@@ -116,6 +117,10 @@ export function decodeHtmlBridgeMessage(value: unknown): HtmlFrameMessage | null
     }
     case 'clear':
       return { type };
+    case 'letter': {
+      const { letter } = fields;
+      return typeof letter === 'string' && letter.length === 1 ? { type, letter } : null;
+    }
     case 'history': {
       const { direction } = fields;
       return direction === 'undo' || direction === 'redo' ? { type, direction } : null;

@@ -204,7 +204,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     } else if (!canEdit) return;
     else if (message.type === 'clear') dismiss();
     else if (message.type === 'history') moveHistory(message.direction);
-    else if (message.type === 'selection' && session.index.targets.has(message.id)) choose(message);
+    else if (message.type === 'letter') input.current?.type(message.letter);
+    else if (message.type === 'selection' && session.index.targets.has(message.id))
+      flushSync(() => choose(message)); // letters may follow at once
   }
 
   const prepare = useStableEventCallback(async () => {

@@ -108,6 +108,9 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     if (isHistory) send('history', { direction: key === 'y' || event.shiftKey ? 'redo' : 'undo' });
     else if (key === 'escape') send('clear');
     else if (key === 'enter' && selected) tell('select', true);
+    // Quick hands type before the input over the text has the focus.
+    else if (selected && event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey)
+      send('letter', { letter: event.key });
     else return;
     event.preventDefault();
   });

@@ -24,6 +24,8 @@ export interface TextInputPort {
   /** Before the document leaves. Throws what its user has to do first. */
   readonly write: () => void;
   readonly join: (change: HtmlTextChange) => void;
+  /** Takes a letter that was typed before the input had the focus. */
+  readonly type: (letter: string) => void;
 }
 
 interface HtmlTextInputProps {
@@ -76,6 +78,18 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     written.current = after;
     setText(input.value);
   });
+  /** Where the letters belong that were typed before the field had the focus. */
+  const earlyAt = useRef(0);
+  const type = useStableEventCallback((letter: string) => {
+    const input = field.current!;
+    const { selectionStart, selectionEnd } = input;
+    const at = earlyAt.current;
+    // Later letters may be in the field before this one arrives.
+    if (selectionStart === at) input.setRangeText(letter, at, selectionEnd, 'end');
+    else input.setRangeText(letter, at, at, 'preserve');
+    earlyAt.current = at + 1;
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  });
   const finishWriting = useStableEventCallback(() => {
     if (isComposing.current) field.current?.blur();
     if (isComposing.current) throw new Error(t('editor.html.finishComposition'));
@@ -90,8 +104,9 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     const place = pressed && document.caretPositionFromPoint?.(left + pressed.x, top + pressed.y);
     if (place?.offsetNode === input) input.setSelectionRange(place.offset, place.offset);
     else input.select();
+    earlyAt.current = input.selectionStart;
   }, [pressed]);
-  useImperativeHandle(port, () => ({ write: finishWriting, join }), [finishWriting, join]);
+  useImperativeHandle(port, () => ({ write: finishWriting, join, type }), [finishWriting, join, type]);
   useEffect(() => () => onComposition(false), [onComposition]);
 
   const compose = (isGoingOn: boolean): void => {
