@@ -4,7 +4,7 @@ import { createKeptEntries } from '../../core/kept-entries.ts';
 
 /** Where somebody was in a text, for the next start of the application. */
 interface TextPlace {
-  /** Begins the uppermost line, which lies so many pixels below the upper edge. */
+  /** Begins the uppermost line, whose letters lie so many pixels below the upper edge. */
   readonly top: number;
   readonly offset: number;
   readonly caret: number;
@@ -62,5 +62,8 @@ export function rememberTextPlace(document: { readonly path: string }): Extensio
 function readPlace(view: EditorView): TextPlace {
   const edge = view.scrollDOM.getBoundingClientRect().top - view.documentTop;
   const line = view.lineBlockAtHeight(edge);
-  return { top: line.from, offset: line.top - edge, caret: view.state.selection.main.head };
+  // Scrolling there goes by the letters, which begin a little below the upper edge of their line.
+  const letters = view.coordsAtPos(line.from);
+  const offset = letters ? letters.top - view.scrollDOM.getBoundingClientRect().top : line.top - edge;
+  return { top: line.from, offset, caret: view.state.selection.main.head };
 }
