@@ -196,6 +196,11 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     this.#state = this.#reconfigure([]);
   }
 
+  /** The next keys belong to the text again, such as the one that undoes what a button has just done. */
+  focus(): void {
+    this.#view?.focus();
+  }
+
   getScrollSnapshot(): StateEffect<unknown> | null {
     return this.#scroll;
   }

@@ -265,7 +265,6 @@ test('a merge conflict is settled with one click, which undo takes back', async 
   const { files } = open({ 'a.txt': conflict });
   await page.getByRole('button', { name: 'Keep theirs' }).click();
   await vi.waitFor(() => expect(files['a.txt']).toBe('a\r\n2\r\nb'));
-  await userEvent.click(editor());
   await userEvent.keyboard('{Control>}z{/Control}');
   await vi.waitFor(() => expect(files['a.txt']).toBe(conflict));
 });

@@ -39,6 +39,7 @@ function Conflicts({
     if (!change) return;
     const edit = { ...change, expectedText: content.slice(change.from, change.to) };
     model.applyLocalEdits(model.revision, [edit], crypto.randomUUID());
+    model.focus(); // the button goes away
   };
   return <ConflictMarkerBanner content={content} onResolve={canEdit ? resolve : undefined} />;
 }
