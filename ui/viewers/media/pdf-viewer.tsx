@@ -45,6 +45,8 @@ export function PdfViewer({ workspaceId, resourcePolicy, ...props }: PdfViewerPr
 }
 
 const PDF_ATTACHMENT_TIMEOUT_MS = 15_000;
+/** Not every browser may tell that its viewer has started: after this time the document shows all the same. */
+const LONGEST_START_MS = 5_000;
 
 const FRAME_PERMISSIONS = [
   'camera',
@@ -90,6 +92,11 @@ function PdfPreviewSurface({
     addEventListener('message', listen);
     return () => removeEventListener('message', listen);
   }, []);
+  useEffect(() => {
+    if (phase !== 'embedded') return;
+    const timer = setTimeout(setHasStarted, LONGEST_START_MS, true);
+    return () => clearTimeout(timer);
+  }, [phase]);
   useEffect(() => {
     // The browser's search begins where the focus is.
     const focusFrame = ({ key, ctrlKey, metaKey, defaultPrevented }: KeyboardEvent): void => {
