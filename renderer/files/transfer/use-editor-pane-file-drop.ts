@@ -25,6 +25,7 @@ import { createDocumentNode } from '../document-node.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
 
 const FILE_DROP_SESSION_SCOPE = 'explorer-file-drop';
+const DRAG_CLASS = 'has-dragged-entries';
 
 /** Opens a file of the explorer beside a document, where it is dropped. */
 export function useEditorPaneFileDrop(
@@ -39,13 +40,15 @@ export function useEditorPaneFileDrop(
   const release = useRef<(() => void) | null>(null);
   const isNativeFile = native !== null && isOneFile(native.entries);
 
-  /** Hides native views during the drag: the page gets no pointer events where they cover it. */
+  /** Where native views or frames cover the page, it would get no pointer events during the drag. */
   const begin = useStableEventCallback(() => {
     if (release.current) return;
     const id = createNativeSurfaceLeaseId(FILE_DROP_SESSION_SCOPE);
     const nativeLease = acquireNativeSurfaceDragLease(FILE_DROP_SESSION_SCOPE, id);
     const releaseOcclusion = acquireNativeSurfaceOcclusion();
+    document.body.classList.add(DRAG_CLASS);
     release.current = () => {
+      document.body.classList.remove(DRAG_CLASS);
       nativeLease.release();
       releaseOcclusion();
     };
