@@ -140,10 +140,10 @@ export function watchEachFolder(
     const entries = await readEntries(path.join(rootPath, folderPath));
     const takeBreak = takeBreaks();
     for (const entry of entries) {
-      await takeBreak();
-      if (closed) return;
       const isFolder = entry.isDirectory();
       if (!isFolder && !isReady) continue;
+      await takeBreak();
+      if (closed) return;
       const entryPath = joinRelativePath(folderPath, entry.name);
       if (isIgnored(entryPath) || isKernelFolder(path.join(rootPath, entryPath))) continue;
       // It was made before its folder had a watch.
