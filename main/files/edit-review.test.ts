@@ -56,7 +56,7 @@ test('what an agent changes before the page tells of its turn stands below the a
   await writeFile(plan, 'by the agent');
   await delay(100);
   const turn = { rootPath, turnId: 'turn' };
-  await page.request('ai-edit-review:turn', { ...turn, isOver: false });
+  void page.request('ai-edit-review:turn', { ...turn, isOver: false }); // over before this is answered
   expect(await page.request('ai-edit-review:turn', { ...turn, isOver: true })).toMatchObject({
     files: [{ path: 'plan.md' }],
   });

@@ -12,6 +12,7 @@ import {
 } from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, Off, Page } from '#runtime/port.ts';
 import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
@@ -55,6 +56,8 @@ const RELOAD_MS = 30_000;
 export function startEditReview(setup: EditReviewSetup): EditReview {
   const { ipc, windows, projects, watches, authorizeWorkspaceRoot } = setup;
   const reviews = new Map<string, Review>();
+  /** By turns: a short one is over before the application is ready for its beginning. */
+  const turnSteps = createKeyedQueue<string>();
 
   function begin(rootPath: string): Review {
     const timer = createQuietTimer(
@@ -118,21 +121,23 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
       await follow(event.page, rootPath);
       return getLatestWorkspaceEditReviewRequest(rootPath);
     },
-    async reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
+    reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
       const turnId = String(given);
       const begunAt = performance.now() - NEWS_MS;
-      const rootPath = await authorizeWorkspaceRoot(event, requested);
-      await follow(event.page, rootPath);
-      if (!isOver) {
-        await sendReview(rootPath, begunAt); // what was changed before belongs to no turn
-        beginTurnReview(rootPath, turnId);
-        return null;
-      }
-      if (isTurnReviewed(rootPath, turnId)) {
-        await delay(NEWS_MS);
-        await sendReview(rootPath);
-      }
-      return endTurnReview(rootPath, turnId);
+      return turnSteps.run(turnId, async () => {
+        const rootPath = await authorizeWorkspaceRoot(event, requested);
+        await follow(event.page, rootPath);
+        if (!isOver) {
+          await sendReview(rootPath, begunAt); // what was changed before belongs to no turn
+          beginTurnReview(rootPath, turnId);
+          return null;
+        }
+        if (isTurnReviewed(rootPath, turnId)) {
+          await delay(NEWS_MS);
+          await sendReview(rootPath);
+        }
+        return endTurnReview(rootPath, turnId);
+      });
     },
   });
   const leaveAll =
