@@ -51,6 +51,7 @@ export function TypographyPreview({ markdownThemeId }: { readonly markdownThemeI
           </div>
         </div>
         <div
+          inert // a picture: the keys pass it by
           className="desktop-typography-preview-editor"
           data-mv-theme-surface="markdown"
           data-mv-theme-id={markdownThemeId}
