@@ -51,7 +51,7 @@ export function createMortalApplication(folder: string, project: string): Mortal
       if (page) {
         if (page !== shown) page.on('dialog', () => {}); // the application answers them
         shown = page;
-        await page.locator('[data-explorer-path]').first().waitFor({ timeout: 0 });
+        await page.getByRole('tree').waitFor({ timeout: 0 });
         return page;
       }
       await delay(20);
