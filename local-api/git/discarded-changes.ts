@@ -64,14 +64,34 @@ export async function discardFiles(rootPath: string, { changed, created }: Disca
     const options = ['-m', '-u', '--no-sparse-checkout', '--no-recurse-submodules'];
     try {
       await changeGit(topLevel, ['read-tree', ...options, all, staged], { indexFile });
-      return true;
     } catch (error) {
       if (!/not uptodate|would be (?:overwritten|removed)|would lose/i.test(getGitErrorOutput(error)))
         throw error;
       await forgetLastDiscard(rootPath);
       return false;
     }
+    await forgetLengths(rootPath, changed).catch((error: unknown) => {
+      console.warn('Unable to tell git of discarded files:', error); // some may seem to have changed still
+    });
+    return true;
   });
+}
+
+/**
+ * To git, a file whose length is not that from the time when it was staged has changed, also when only its line ends are
+ * written otherwise now. Without a length it compares the texts.
+ */
+async function forgetLengths(rootPath: string, paths: readonly string[]): Promise<void> {
+  const names = new Set(paths);
+  const folder = await askGit(rootPath, ['rev-parse', '--show-prefix']);
+  // "100644 <id> 0", a tab, and the path, which is wanted from the top of the checkout
+  const staged = await listWithGit(rootPath, ['ls-files', '--stage', '-z']);
+  const entries = staged.flatMap((entry) => {
+    const [, version, name] = /^(.+?\t)(.+)$/s.exec(entry)!;
+    return names.has(name!) ? `${version}${folder}${name}\0` : [];
+  });
+  const input = entries.join('');
+  if (input !== '') await changeGit(rootPath, ['update-index', '-z', '--index-info'], { input });
 }
 
 async function forgetLastDiscard(rootPath: string): Promise<void> {

@@ -259,6 +259,20 @@ test('"Discard all" means what the list shows, and nothing that is hidden or lie
   expect([read('a'), read('announced')]).toEqual(['mine', 'announced']);
 });
 
+test('what was discarded counts as unchanged, also when its line ends are now written otherwise', async () => {
+  commit('in/a', 'in/b');
+  write('in/a', 'one\n');
+  git('commit', '--quiet', '--all', '-m', 'With a line end');
+  git('config', 'core.autocrlf', 'true');
+  write('in/a', 'one\ntwo\n');
+  write('in/b', 'staged');
+  git('add', 'in/b');
+  write('in/b', 'later');
+  await discardAllWorkspaceGitChanges(path.join(root, 'in'));
+  expect([read('in/a'), read('in/b')]).toEqual(['one\r\n', 'staged']);
+  expect(status()).toEqual(['M  in/b']);
+});
+
 test('what an agent writes during a discard can be had again too', async () => {
   commit('a');
   write('a', 'early');
