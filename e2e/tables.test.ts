@@ -18,19 +18,21 @@ test('a typed cell is in the file, and nothing else has changed, whoever adds ro
   await page.getByRole('textbox', { name: 'Row 2, column 2' }).click();
   await page.keyboard.press('Control+End');
   writeFileSync(file, before.replace('1,', '0,"new"\n1,'));
+  await page.locator('[aria-label="Row 3, column 2"]:focus').waitFor();
   let rows = '';
   for (const letter of ' and more') {
     await page.keyboard.type(letter, { delay: 50 });
     rows += '4,peas\r\n';
     appendFileSync(file, '4,peas\r\n');
   }
-  const after = before.replace('1,', '0,"new"\n1,').replace('lines', 'lines and more') + rows;
+  const untyped = before.replace('1,', '0,"new"\n1,') + rows;
+  const after = untyped.replace('lines', 'lines and more');
   await vi.waitUntil(() => read() === after).catch(() => {});
   expect(read()).toBe(after);
 
   await vi.waitUntil(async () => {
     await page.keyboard.press('Control+z');
-    return read().replace('0,"new"\n', '') === before;
+    return read() === untyped;
   });
 });
 

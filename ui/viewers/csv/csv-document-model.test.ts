@@ -55,8 +55,7 @@ test('undo leads back over everything, letter for letter, and redo forward again
       const { rows, columns } = model.getSnapshot();
       const place = { rowIndex: below(rows.length), columnIndex: below(columns.length) };
       const before = read(model);
-      if (chance(0.3))
-        model.replaceContent(pick([`${before}x\n`, `0,0\n${before}`, before.replace(/\w/, 'é'), '']));
+      if (chance(0.3)) model.replaceContent(pick([`0,0\n${before}`, before.replace(/\w/, 'é'), '']));
       else if (chance(0.5))
         model.setCell(place.rowIndex, place.columnIndex, pick(['a', ' b', 'c"', '1,5', '']));
       else {
@@ -77,6 +76,17 @@ test('undo leads back over everything, letter for letter, and redo forward again
     while (model.redo());
     expect(read(model)).toBe(texts.at(-1));
   }
+});
+
+test('undo and redo leave the rows that a program adds meanwhile', () => {
+  const model = new CsvDocumentModel('a.csv', 'id\n1\n', ',');
+  model.setCell(1, 0, '10');
+  model.replaceContent('id\n10\n2\n');
+  expect(model.undo()).toBe(true);
+  expect(read(model)).toBe('id\n1\n2\n');
+  model.replaceContent('id\n1\n2\n3\n');
+  expect(model.redo()).toBe(true);
+  expect(read(model)).toBe('id\n10\n2\n3\n');
 });
 
 test('rows that others leave there stay the same ones, also where they have changed something in them', () => {

@@ -109,7 +109,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
 
   /**
    * Rows that are still there stay the same ones, so that whoever writes in one goes on there. Once somebody has edited
-   * the table, this is one more step that undo takes back.
+   * the table, this is one more step that undo takes back; but not rows that a program adds at the end: whoever takes
+   * back a word of theirs, further up, would not see them leave the file.
    */
   readonly replaceContent = (content: string): EditorSourceSnapshot => {
     const { rows: old, columns: oldColumns } = this.#state;
@@ -124,7 +125,10 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const isInPlace = !isOther && isSameWidth && old.every(({ id }, index) => rows[index]?.id === id);
     const epoch = this.#state.epoch + (isInPlace ? 0 : 1);
     const next = this.#describe({ ...text, rows, columns }, content, epoch);
-    if (this.#undo.length + this.#redo.length > 0) this.#keep(next, REPLACEMENT);
+    const isAddition = isInPlace && old.every((row, index) => rows[index] === row);
+    const steps = [...this.#undo, ...this.#redo];
+    const staysForAll = isAddition && steps.every((step) => keepsForm(step, delimiter));
+    if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };
     return this.#written;
@@ -263,6 +267,12 @@ function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): re
     const isSame = earlier?.source === row.source && earlier.ending === row.ending;
     return isSame ? earlier : earlier ? row.readAgainAs(earlier) : row;
   });
+}
+
+/** Rows that come to stand below the table fit there also when the step is taken back. */
+function keepsForm({ before, after }: Step, delimiter: DelimitedTextDelimiter): boolean {
+  const rows = [...before.rows, ...after.rows];
+  return before.columns === after.columns && rows.every((row) => row.delimiter === delimiter);
 }
 
 const isJoinable = (kind: string): boolean => kind === REPLACEMENT || kind.startsWith('cell:');
