@@ -185,6 +185,7 @@ function MissingPage({
   );
 }
 
+/** While rows are being read, its buttons stay enabled: a disabled one would lose the focus. */
 function DatabasePager({
   browser,
   view,
@@ -211,13 +212,15 @@ function DatabasePager({
       <ToolButton
         icon={ChevronsLeft}
         label={t('editor.database.first')}
-        disabled={isBusy || offset === 0}
+        aria-disabled={isBusy}
+        disabled={offset === 0}
         onClick={() => browser.read(name, columnOffset)}
       />
       <ToolButton
         icon={ChevronRight}
         label={t('editor.database.next')}
-        disabled={isBusy || !hasMore}
+        aria-disabled={isBusy}
+        disabled={!hasMore}
         onClick={browser.readOn}
       />
       {columns.length > pageColumns && (
@@ -227,13 +230,15 @@ function DatabasePager({
           <ToolButton
             icon={ChevronLeft}
             label={t('editor.database.previousColumns')}
-            disabled={isBusy || columnOffset === 0}
+            aria-disabled={isBusy}
+            disabled={columnOffset === 0}
             onClick={() => browser.read(name, Math.max(0, columnOffset - pageColumns))}
           />
           <ToolButton
             icon={ChevronRight}
             label={t('editor.database.nextColumns')}
-            disabled={isBusy || columnOffset + pageColumns >= columns.length}
+            aria-disabled={isBusy}
+            disabled={columnOffset + pageColumns >= columns.length}
             onClick={() => browser.read(name, columnOffset + pageColumns)}
           />
         </>
