@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { LocalizationProvider, useLocalization } from '#localization/localization-provider.tsx';
 import { bootstrapRendererLocalization } from '#localization/renderer-localization.ts';
 import { hasService } from '#shared/has-service.ts';
+import { pasteWithoutZeros } from '#ui/kit/controls/paste-without-zeros.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
 import '#ui/kit/styles/index.css';
 import { ApplicationFailure } from './window/application-failure.tsx';
@@ -30,6 +31,7 @@ async function showApplication(): Promise<void> {
       answers?.localization,
     );
     if (desktop && hasService(desktop, 'markdown-format')) bindMarkdownFormatShortcutBridge(desktop);
+    pasteWithoutZeros();
     connectNativeSurfaces(desktop);
     connectDiagrams(desktop);
     if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);

@@ -8,6 +8,7 @@ import { IconButton } from './button.tsx';
 import { DesktopSettingsSwitch, SegmentedControl } from './choice.tsx';
 import { Field, Input, Select } from './field.tsx';
 import { InlineLoading, PulseGridLoader } from './loading-indicator.tsx';
+import { pasteWithoutZeros } from './paste-without-zeros.ts';
 import {
   PULSE_GRID_ORBIT_FRAMES,
   PulseGridPresetContext,
@@ -101,4 +102,16 @@ test('a loader plays its own frames, and starts again only with other ones', () 
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('what is pasted leaves its zero characters behind, which would make a file unreadable', async () => {
+  pasteWithoutZeros();
+  render(<Input aria-label="Name" />);
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await userEvent.click(name);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'be\0ans\0');
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  name.element().dispatchEvent(paste);
+  await expect.element(name).toHaveValue('beans');
 });
