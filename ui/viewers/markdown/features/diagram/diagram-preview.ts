@@ -94,8 +94,12 @@ export function createDiagramPreview(view: EditorView, first: Diagram, signal: A
 
   /** What has been drawn before is there at once. */
   function update(pause: number): void {
+    if (signal.aborted || !isWanted) return;
     const theme = readTheme();
-    if (signal.aborted || !isWanted || shown === nameOf(theme)) return;
+    if (shown === nameOf(theme)) {
+      failure.hidden = true; // whoever wrote something wrong has taken it back
+      return;
+    }
     const known = peek(code, theme);
     if (known) showDrawing(known, nameOf(theme));
     else if (!isDrawing) timer ??= setTimeout(() => void draw(), pause);

@@ -79,6 +79,9 @@ test('what is typed in its source is in the document at once, and is drawn soon'
   await userEvent.keyboard('-->');
   await expect.poll(() => failure().hidden).toBe(false);
   expect(words()).toContain('Bee'); // the last one that could be drawn
+  await userEvent.keyboard('{Backspace>3/}');
+  expect(failure().hidden).toBe(true);
+  await userEvent.keyboard('-->');
   view.dispatch({ changes: { from: 0, insert: 'More\n' } });
   await userEvent.keyboard('Cee');
   await expect.poll(words).toContain('Cee');
