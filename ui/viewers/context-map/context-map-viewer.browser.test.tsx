@@ -135,6 +135,8 @@ test('a map with a missing comma stays as it is until somebody resets it', async
   await userEvent.click(page.getByRole('button', { name: 'Reset' }));
   await vi.waitFor(() => expect(disk.text).toBe(emptyMap()));
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await vi.waitFor(() => expect(disk.text).toBe(broken));
 });
 
 test('the keyboard reaches folders outside the view, and opens them', async () => {

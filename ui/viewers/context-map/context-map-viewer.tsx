@@ -1,4 +1,4 @@
-import { useMemo, useState, type ReactNode } from 'react';
+import { useMemo, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
@@ -47,6 +47,7 @@ export default function ContextMapViewer({
   const scopePath = getContextMapScopePath(path);
   const folder = useMemo(() => describeScope(scopePath, workspaceRoot), [scopePath, workspaceRoot]);
 
+  const shell = useRef<HTMLDivElement>(null);
   // A map that can't be read stays as it is; its folders open for the eye only.
   const [shownFolders, setShownFolders] = useState<readonly string[]>([]);
   const openFolders = error === null ? expanded : shownFolders;
@@ -106,12 +107,24 @@ export default function ContextMapViewer({
     );
   }
   return (
-    <div className="context-map-viewer-shell" role="presentation" onKeyDownCapture={onHistoryKeyDown}>
+    <div
+      ref={shell}
+      className="context-map-viewer-shell"
+      role="presentation"
+      tabIndex={-1}
+      onKeyDownCapture={onHistoryKeyDown}
+    >
       {error !== null && (
         <div className="context-map-parse-error" role="alert">
           <span>{t('workspace.relationships.invalidFile', { detail: bidiIsolate(error) })}</span>
           {canEdit && (
-            <Button isCompact onClick={() => reset(createDefaultContextMapDocument())}>
+            <Button
+              isCompact
+              onClick={() => {
+                reset(createDefaultContextMapDocument());
+                shell.current!.focus(); // the button goes, and undo brings the old text back
+              }}
+            >
               {t('workspace.relationships.resetFile')}
             </Button>
           )}
