@@ -90,9 +90,9 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
       const message = describeError(error);
       if (state.status === 'starting') {
         state = { ...state, status: 'error', message, reason: classifyRuntimeFailure(message) };
+        tell(message);
       }
       ending.abort(error);
-      tell(message);
       await endServer('start failed');
       change();
       throw error;
