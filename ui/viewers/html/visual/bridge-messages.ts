@@ -63,7 +63,8 @@ export type HtmlFrameMessage =
   | HtmlSelectionMessage
   | { readonly type: 'style-check'; readonly request: string; readonly supported: boolean }
   | { readonly type: 'clear' }
-  | { readonly type: 'letter'; readonly letter: string }
+  /** Pressed before the input over the text had the focus. */
+  | { readonly type: 'key'; readonly key: string }
   | { readonly type: 'history'; readonly direction: 'undo' | 'redo' };
 
 /** Brings the page that is shown up to date. */
@@ -94,6 +95,7 @@ export type HtmlHostMessage =
 const MAX_IDS = 12_000;
 const FARTHEST = 10_000_000;
 const MAX_STYLE = 256;
+const MAX_KEY = 16;
 
 /** Null for what no page of ours would tell. */
 export function decodeHtmlBridgeMessage(value: unknown): HtmlFrameMessage | null {
@@ -117,9 +119,9 @@ export function decodeHtmlBridgeMessage(value: unknown): HtmlFrameMessage | null
     }
     case 'clear':
       return { type };
-    case 'letter': {
-      const { letter } = fields;
-      return typeof letter === 'string' && letter.length === 1 ? { type, letter } : null;
+    case 'key': {
+      const { key } = fields;
+      return typeof key === 'string' && key.length <= MAX_KEY ? { type, key } : null;
     }
     case 'history': {
       const { direction } = fields;

@@ -204,9 +204,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     } else if (!canEdit) return;
     else if (message.type === 'clear') dismiss();
     else if (message.type === 'history') moveHistory(message.direction);
-    else if (message.type === 'letter') input.current?.type(message.letter);
+    else if (message.type === 'key') input.current?.press(message.key);
     else if (message.type === 'selection' && session.index.targets.has(message.id))
-      flushSync(() => choose(message)); // letters may follow at once
+      flushSync(() => choose(message)); // keys may follow at once
   }
 
   const prepare = useStableEventCallback(async () => {
@@ -220,7 +220,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   }, [isReady, registerPrepare, prepare]);
   const typedId = typing?.id ?? null;
   useEffect(() => send({ type: 'typing', id: typedId }), [send, typedId]);
-  const writtenId = typedId ?? describedId;
+  const writtenId = typedId ?? describedId ?? images.importingId;
   useEffect(() => {
     const join = (foreign: HtmlTextChange) => input.current?.join(foreign);
     onWriting(session, writtenId === null ? null : { session, id: writtenId, join });
@@ -242,9 +242,11 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     (isComposing: boolean) => void (busy.current.isComposing = isComposing),
   );
   const onHandle = useStableEventCallback((box: HtmlBox | null) => void (handle.current = box));
-  const onDescribing = useStableEventCallback((isOpen: boolean) =>
-    setDescribedId(isOpen ? (selection?.id ?? null) : null),
-  );
+  const onDescribing = useStableEventCallback((isOpen: boolean) => {
+    setDescribedId(isOpen ? (selection?.id ?? null) : null);
+    // The field has gone with the focus: the next keys, such as those of undo, are for the page.
+    if (!isOpen && document.activeElement === document.body) frame.current?.focus();
+  });
   const onNativeControl = useStableEventCallback(
     (isOpen: boolean) => void (busy.current.hasNativeControl = isOpen),
   );
@@ -291,7 +293,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
           {error}
         </p>
       )}
-      {error === null && images.isImporting && (
+      {error === null && images.importingId !== null && (
         <p className="html-visual-status" role="status">
           {t('editor.html.importing')}
         </p>
@@ -328,7 +330,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
                 hasText={!target.image}
                 isImage={target.image}
                 alt={target.attrs.get('alt') ?? ''}
-                disabled={images.isImporting}
+                disabled={images.importingId !== null}
                 apply={(operation) => apply(selection.id, operation)}
                 importImage={images.start && ((file) => images.start?.(selection.id, file))}
                 dismiss={dismiss}

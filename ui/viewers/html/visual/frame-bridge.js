@@ -23,6 +23,8 @@ addEventListener('message', function connect({ data, ports: [port] }) {
   const send = (type, fields) => port.postMessage({ type, ...fields });
   let isEnabled = false;
   let selected = null;
+  /** When somebody asked to edit it: the input over its text takes a moment. */
+  let askedAt = Number.NEGATIVE_INFINITY;
   let typed = null;
   let frame = 0;
 
@@ -85,6 +87,16 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     sizes.observe(element);
     tell(reason, edit, at);
   }
+  function askToEdit(element, event) {
+    askedAt = event.timeStamp;
+    select(element, 'select', true, event.type === 'click' ? event : null);
+  }
+  /** Quick hands type before the input has the focus. */
+  const isForInput = ({ key, timeStamp, ctrlKey, metaKey, altKey }) =>
+    timeStamp - askedAt < 2_000 &&
+    /^(?:.|Enter|Backspace|Delete|Home|End|Arrow\w+)$/u.test(key) &&
+    !(ctrlKey || metaKey || altKey) &&
+    selected?.querySelector(':not(br)') === null;
   const targetAt = ({ target }) => (target instanceof Element ? target.closest(`[${MARK}]`) : null);
 
   addEventListener(
@@ -92,7 +104,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     (event) => {
       event.preventDefault(); // links, buttons and check boxes do nothing here
       const target = targetAt(event);
-      if (target) select(target, 'select', true, event);
+      if (target) askToEdit(target, event);
       else if (isEnabled) send('clear');
     },
     true,
@@ -107,10 +119,8 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     const isHistory = (event.ctrlKey || event.metaKey) && (key === 'z' || (key === 'y' && event.ctrlKey));
     if (isHistory) send('history', { direction: key === 'y' || event.shiftKey ? 'redo' : 'undo' });
     else if (key === 'escape') send('clear');
-    else if (key === 'enter' && selected) tell('select', true);
-    // Quick hands type before the input over the text has the focus.
-    else if (selected && event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey)
-      send('letter', { letter: event.key });
+    else if (isForInput(event)) send('key', { key: event.key });
+    else if (key === 'enter' && selected) askToEdit(selected, event);
     else return;
     event.preventDefault();
   });

@@ -20,14 +20,25 @@ function showInput(): RefObject<TextInputPort | null> {
   return port;
 }
 
-test('letters typed before the field had the focus come before those typed in it', async () => {
+test('what was pressed before the field had the focus comes before what is typed in it', async () => {
   const port = showInput();
-  port.current!.type('a');
+  const field = document.querySelector('textarea')!;
+  const pressEarly = (...keys: readonly string[]) => keys.forEach((key) => port.current!.press(key));
+  pressEarly('a');
   await userEvent.keyboard('d');
-  port.current!.type('b');
-  port.current!.type('c');
+  pressEarly('b', 'c');
   await userEvent.keyboard('e');
-  expect(document.querySelector('textarea')!.value).toBe('abcde');
+  expect(field.value).toBe('abcde');
+});
+
+test('the caret moves and deletes by keys that were pressed before the field had the focus', async () => {
+  const port = showInput();
+  const field = document.querySelector('textarea')!;
+  const pressEarly = (...keys: readonly string[]) => keys.forEach((key) => port.current!.press(key));
+  pressEarly('Home', 'Delete', 'o', 'End');
+  await userEvent.keyboard('!');
+  pressEarly('Backspace', 'ArrowLeft', 'Enter');
+  expect(field.value).toBe('old wor\n!d');
 });
 
 test.each([5, 9])(

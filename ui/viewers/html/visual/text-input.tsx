@@ -24,8 +24,8 @@ export interface TextInputPort {
   /** Before the document leaves. Throws what its user has to do first. */
   readonly write: () => void;
   readonly join: (change: HtmlTextChange) => void;
-  /** Takes a letter that was typed before the input had the focus. */
-  readonly type: (letter: string) => void;
+  /** Takes a key that was pressed before the input had the focus. */
+  readonly press: (key: string) => void;
 }
 
 interface HtmlTextInputProps {
@@ -78,16 +78,16 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     written.current = after;
     setText(input.value);
   });
-  /** Where the letters belong that were typed before the field had the focus. */
+  /** Where the keys belong that were pressed before the field had the focus. */
   const earlyAt = useRef(0);
-  const type = useStableEventCallback((letter: string) => {
+  const press = useStableEventCallback((key: string) => {
     const input = field.current!;
-    const { selectionStart, selectionEnd } = input;
-    const at = earlyAt.current;
-    // Later letters may be in the field before this one arrives.
-    if (selectionStart === at) input.setRangeText(letter, at, selectionEnd, 'end');
-    else input.setRangeText(letter, at, at, 'preserve');
-    earlyAt.current = at + 1;
+    // Letters that were typed later may be in the field before this key arrives.
+    const later = input.value.slice(earlyAt.current, input.selectionStart);
+    if (later !== '') input.setRangeText('', earlyAt.current, input.selectionStart, 'end');
+    pressKey(input, key);
+    earlyAt.current = input.selectionStart;
+    if (later !== '') input.setRangeText(later, earlyAt.current, earlyAt.current, 'end');
     input.dispatchEvent(new Event('input', { bubbles: true }));
   });
   const finishWriting = useStableEventCallback(() => {
@@ -106,7 +106,7 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     else input.select();
     earlyAt.current = input.selectionStart;
   }, [pressed]);
-  useImperativeHandle(port, () => ({ write: finishWriting, join, type }), [finishWriting, join, type]);
+  useImperativeHandle(port, () => ({ write: finishWriting, join, press }), [finishWriting, join, press]);
   useEffect(() => () => onComposition(false), [onComposition]);
 
   const compose = (isGoingOn: boolean): void => {
@@ -145,4 +145,26 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
       }}
     />
   );
+}
+
+const MOVES: Readonly<Record<string, readonly [direction: string, granularity: string]>> = {
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+};
+const REMOVED: Readonly<Record<string, string>> = { Backspace: 'backward', Delete: 'forward' };
+
+/** Does in the field, which has the focus, what the browser does for the key. */
+function pressKey(input: HTMLTextAreaElement, key: string): void {
+  const selection = getSelection()!;
+  const move = MOVES[key];
+  if (move) return selection.modify('move', ...move);
+  const removed = REMOVED[key];
+  const isCaret = input.selectionStart === input.selectionEnd;
+  if (removed && isCaret) selection.modify('extend', removed, 'character');
+  const text = removed ? '' : key === 'Enter' ? '\n' : key;
+  input.setRangeText(text, input.selectionStart, input.selectionEnd, 'end');
 }

@@ -7,7 +7,8 @@ import { imageSourceReference } from '../source/image-reference.ts';
 import type { HtmlVisualSession } from './visual-session.ts';
 
 interface ImageImport {
-  readonly isImporting: boolean;
+  /** The element that gets a picture; null while none does. */
+  readonly importingId: string | null;
   /** Never fails; null while there is none. */
   readonly running: RefObject<Promise<void> | null>;
   /** Null where no files can be stored. */
@@ -23,7 +24,7 @@ export function useImageImport(
 ): ImageImport {
   const { t } = useLocalization();
   const { assets } = useViewerServices();
-  const [isImporting, setImporting] = useState(false);
+  const [importingId, setImportingId] = useState<string | null>(null);
   const running = useRef<Promise<void> | null>(null);
 
   async function importImage(id: string, file: File): Promise<void> {
@@ -46,12 +47,12 @@ export function useImageImport(
 
   function start(id: string, file: File): void {
     if (running.current) return;
-    setImporting(true);
+    setImportingId(id);
     running.current = importImage(id, file).finally(() => {
       running.current = null;
-      setImporting(false);
+      setImportingId(null);
     });
   }
 
-  return { isImporting, running, start: assets && start };
+  return { importingId, running, start: assets && start };
 }
