@@ -8,10 +8,8 @@ import { takeBreaks } from '../take-breaks.ts';
 
 export interface FolderTreeChange {
   readonly kind: 'rename' | 'change';
-  /** Relative to the watched folder, with "/" between the names. */
+  /** Relative to the watched folder, with "/" between the names. With a folder, everything below it may have changed. */
   readonly path: string;
-  /** A folder has gone from here, or another one has taken its place: everything below it has changed. */
-  readonly wholeFolder: boolean;
 }
 
 export interface FolderTreeListener {
@@ -89,7 +87,7 @@ export function watchEachFolder(
       unexplored.set(changedPath, 'unknown');
       if (isReady && !exploring) void explore();
     }
-    listener.changed({ kind, path: changedPath, wholeFolder: isFolder });
+    listener.changed({ kind, path: changedPath });
   }
 
   async function explore(): Promise<void> {
@@ -147,7 +145,7 @@ export function watchEachFolder(
       const entryPath = joinRelativePath(folderPath, entry.name);
       if (isIgnored(entryPath) || isKernelFolder(path.join(rootPath, entryPath))) continue;
       // It was made before its folder had a watch.
-      if (isReady) listener.changed({ kind: 'rename', path: entryPath, wholeFolder: false });
+      if (isReady) listener.changed({ kind: 'rename', path: entryPath });
       if (isFolder) unexplored.set(entryPath, 'folder');
     }
   }

@@ -31,13 +31,7 @@ afterEach(() => {
 });
 
 const at = (entry: string) => path.join(root, entry);
-const told = (wholeFolder?: boolean) => [
-  ...new Set(
-    changes
-      .filter((change) => wholeFolder === undefined || change.wholeFolder === wholeFolder)
-      .map((change) => change.path),
-  ),
-];
+const told = () => [...new Set(changes.map((change) => change.path))];
 
 async function run(script: string): Promise<void> {
   await promisify(execFile)(process.execPath, ['-e', script], { cwd: root });
@@ -74,14 +68,6 @@ test.each<[string, () => Promise<unknown>, string[]]>([
 ])('%s is told', async (_, change, paths) => {
   await change();
   await vi.waitFor(() => expect(told()).toEqual(expect.arrayContaining(paths)));
-});
-
-test('a folder that takes the place of another one is told as a whole', async () => {
-  await mkdir(at('other'));
-  await vi.waitFor(() => expect(told()).toContain('other'));
-  await rename(at('beds'), at('old'));
-  await rename(at('other'), at('beds'));
-  await vi.waitFor(() => expect(told(true)).toEqual(expect.arrayContaining(['beds', 'other'])));
 });
 
 test('links that lead in a circle end nowhere', async () => {

@@ -44,7 +44,6 @@ export function followFolder(
   let rearmDelay = WORKSPACE_WATCH_REARM_MIN_DELAY_MS;
   /** Null when anything may have changed. */
   let pendingPaths: Set<string> | null = new Set();
-  let folderWasExchanged = false;
   let lastKind: FolderTreeChange['kind'] = 'change';
   const debounce = createQuietTimer(deliver, DEBOUNCE_MS, LONGEST_WAIT_MS);
   const ready = arm(null);
@@ -53,7 +52,7 @@ export function followFolder(
     tree?.close();
     isPartial = false;
     const armed = watchFolderTree(rootPath, isIgnored, {
-      changed: ({ kind, path, wholeFolder }) => receive(kind, path, wholeFolder),
+      changed: ({ kind, path }) => receive(kind, path),
       lost() {
         receive('rename', null);
         rearm('watcher-recovered');
@@ -98,9 +97,8 @@ export function followFolder(
     listener.changed(event);
   }
 
-  function receive(kind: FolderTreeChange['kind'], path: string | null, wholeFolder = false): void {
+  function receive(kind: FolderTreeChange['kind'], path: string | null): void {
     lastKind = kind;
-    if (wholeFolder) folderWasExchanged = true;
     const isFull = pendingPaths?.size === WORKSPACE_WATCH_MAX_PENDING_PATHS;
     if (path === null || (isFull && !pendingPaths?.has(path))) pendingPaths = null;
     else pendingPaths?.add(path);
@@ -109,11 +107,9 @@ export function followFolder(
   }
 
   function deliver(): void {
-    // Everything in a folder that was exchanged may have changed.
-    const paths = pendingPaths && !folderWasExchanged ? { paths: [...pendingPaths] } : {};
+    const paths = pendingPaths && { paths: [...pendingPaths] };
     listener.changed({ rootPath, eventType: lastKind, path: null, ...paths });
     pendingPaths = new Set();
-    folderWasExchanged = false;
   }
 
   return Object.freeze({

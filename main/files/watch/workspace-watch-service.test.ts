@@ -80,10 +80,10 @@ test('no message names more changes than a page can take, and none is missed', a
   expect(Math.max(...toldPaths().map((paths) => paths?.length ?? 0))).toBeLessThanOrEqual(4096);
 });
 
-test('another folder in the place of one may have changed anything', async () => {
+test('a folder that goes is told by its name, so that whoever reads elsewhere is left alone', async () => {
   const page = await follow();
   await rename(at('beds'), at('fields'));
-  await vi.waitFor(() => expect(toldTo(page)).toEqual([{ rootPath: root, eventType: 'rename', path: null }]));
+  await vi.waitFor(() => expect(toldTo(page)).toMatchObject([{ paths: ['beds', 'fields'] }]));
 });
 
 test.each([
