@@ -115,8 +115,11 @@ function containsUnsafeDocxCss(css: string): boolean {
 
 /** Letters may be written as numbers: `\75 rl(` loads like `url(`. */
 function resolveEscapes(css: string): string {
-  return css.replace(/\\(?:([\da-f]{1,6})\s?|(.))/gis, (_, code: string | undefined, letter = '') => {
-    const number = Number.parseInt(code ?? '', 16);
-    return number > 0 && number <= 0x10_ff_ff ? String.fromCodePoint(number) : letter;
-  });
+  return css.replace(
+    /\\(?:([\da-f]{1,6})(?:\r\n|\s)?|(.))/gis,
+    (_, code: string | undefined, letter = '') => {
+      const number = Number.parseInt(code ?? '', 16);
+      return number > 0 && number <= 0x10_ff_ff ? String.fromCodePoint(number) : letter;
+    },
+  );
 }

@@ -166,6 +166,7 @@ test('a hostile document sends nothing, and only links to the web and to mail op
   for (const css of [
     `background:url(${spy})`,
     `background:\\75 rl(${spy})`,
+    `background:\\75&#13;&#10;rl(${spy})`,
     `content:'/*';background:url(${spy});content:'*/'`,
     `background:image-set('${spy}' 1x)`,
   ]) {
@@ -177,7 +178,7 @@ test('a hostile document sends nothing, and only links to the web and to mail op
             paragraph(`<w:hyperlink r:id="link${index}">${text(`link ${index}`)}</w:hyperlink>`),
           )
           .join(''),
-        { styles: style('Spy', `000} section {${css}} x{`) },
+        { styles: style('Spy', `000} p {${css}} x{`) },
         links.join(''),
       ),
     );
