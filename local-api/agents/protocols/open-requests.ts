@@ -34,6 +34,8 @@ export function createOpenRequests<Request>(label: string) {
 export interface AgentCall {
   readonly tool: string;
   readonly input: Fields;
+  /** It runs the command in its input, and does nothing else. */
+  readonly isCommand?: boolean;
   /** Of a file that it changes: all changes of that one are alike. */
   readonly changedPath?: string | null;
 }
@@ -58,9 +60,9 @@ export function createAllowedCalls() {
   };
 }
 
-function scopeOf({ tool, input, changedPath }: AgentCall): string {
+function scopeOf({ tool, input, isCommand = false, changedPath }: AgentCall): string {
   if (changedPath) return `change ${changedPath}`;
   // The model describes the same command in other words each time. To other tools a description is what they write.
-  const { description: _, ...meant } = input;
-  return `${tool} ${JSON.stringify('command' in input ? meant : input)}`;
+  const { description: _, ...command } = input;
+  return `${tool} ${JSON.stringify(isCommand ? command : input)}`;
 }

@@ -43,7 +43,12 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const { input, kind, tool, paths } = call;
     const title = call.title.trim();
     const isTitleAll = Object.keys(input).length === 0;
-    const asked = { tool: title, input, ...(kind === 'file-change' && { changedPath: paths.join('\n') }) };
+    const asked = {
+      tool: title,
+      input,
+      isCommand: kind === 'command',
+      ...(kind === 'file-change' && { changedPath: paths.join('\n') }),
+    };
     if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
     const answer = Promise.withResolvers<AgentApprovalDecision | null>();
     const requestId = approvals.add(answer.resolve);

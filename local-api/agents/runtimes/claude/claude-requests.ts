@@ -36,7 +36,10 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     const isPlan = toolName === 'ExitPlanMode';
     const kind = toolKind(toolName);
     const changedPath = kind === 'file-change' ? toolPath(input) : null;
-    const call = { tool: toolName, input, changedPath };
+    const ofServer = mcpToolName(toolName);
+    // A tool of a server also does what the rest of its input says.
+    const command = (ofServer === null && textOf(input['command'], Number.POSITIVE_INFINITY)) || null;
+    const call = { tool: toolName, input, isCommand: command !== null, changedPath };
     if (allowed.has(call) || (toolName === 'Read' && isReadable(toolPath(input)))) {
       return allow(nativeId, input);
     }
@@ -49,14 +52,14 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
       return onEvent(turn.event('question.requested', { requestId, questions }, itemId));
     }
     const { title, display_name: name, description, decision_reason: reason } = request;
-    const tool = mcpToolName(toolName) ?? (textOf(name, 160) || toolName);
+    const tool = ofServer ?? (textOf(name, 160) || toolName);
     // Of all but commands, the description only says the input again.
     const subject = kind === 'command' ? description : isPlan && input['plan'];
     const approval: AgentApprovalRequest = {
       requestId,
       kind: isPlan ? 'plan' : kind,
       title: textOf(title, 300) || (kind === 'tool' && !isPlan ? `Allow ${tool}` : ''),
-      command: textOf(input['command'], Number.POSITIVE_INFINITY) || null,
+      command,
       // Other tools do more with it than its path says.
       path: changedPath || (toolName === 'Read' && toolPath(input)) || null,
       reason:
