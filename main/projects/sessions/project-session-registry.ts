@@ -59,7 +59,14 @@ export class ProjectSessionRegistry {
     if (this.window(ownerId).closing) throw codedError('PROJECT_CLOSED', 'The window is closing.');
   }
 
-  open(ownerId: number, folder: FolderEntry): ProjectRecord {
+  /** All records of a project, whichever window has them. */
+  findProject(projectId: string): readonly ProjectRecord[] {
+    const records = this.ownerIds().flatMap((ownerId) => this.records(ownerId));
+    return records.filter((record) => record.projectId === projectId);
+  }
+
+  /** `left` are projects whose folders have gone from their places: the folder may be one of them. */
+  open(ownerId: number, folder: FolderEntry, left: readonly ProjectRecord[] = []): ProjectRecord {
     this.assertWindowOpen(ownerId);
     const { projects } = this.window(ownerId);
     const projectId = projectIdOf(folder);
@@ -74,7 +81,8 @@ export class ProjectSessionRegistry {
     }
     for (const { projects: others } of this.#windows.values()) {
       for (const other of others.values()) {
-        if (other.projectId === projectId || other.rootPath === folder.path) {
+        const isSame = other.projectId === projectId && !left.includes(other);
+        if (isSame || other.rootPath === folder.path) {
           throw codedError('PROJECT_UNAUTHORIZED', 'This project is already owned by another context.');
         }
       }

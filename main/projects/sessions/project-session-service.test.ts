@@ -1,4 +1,8 @@
+import { mkdir, rename } from 'node:fs/promises';
+import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { resolveLocalWorkspaceIdentity } from '#local-api/files/workspace-identity.ts';
+import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { createProjectSessionService } from './project-session-service.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
@@ -83,4 +87,22 @@ test('a folder replaced by another one opens anew unless the window still shows 
   });
   const record = await sessions.retainForPresentation(1, folder('/a', 'after'), false);
   expect(record.projectId).toBe('after');
+});
+
+test('a folder that somebody has moved can be opened where it is now', async () => {
+  const place = makeTestFolder();
+  const before = path.join(place, 'before');
+  const after = path.join(place, 'after');
+  await mkdir(before);
+  const { workspaceInstanceId } = await resolveLocalWorkspaceIdentity(before);
+  const { sessions } = setUp();
+  sessions.open(1, folder(before, workspaceInstanceId));
+  const open = (window: number) =>
+    sessions.retainForPresentation(window, folder(after, workspaceInstanceId), false);
+  await expect(open(2)).rejects.toThrow('already owned by another context');
+
+  await rename(before, after);
+
+  await open(1);
+  expect(sessions.roots(1)).toEqual([after]);
 });

@@ -1,3 +1,4 @@
+import { resolveLocalWorkspaceIdentity } from '#local-api/files/workspace-identity.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { projectSessionBridge } from '#shared/projects/project-session-bridge.ts';
@@ -24,7 +25,8 @@ export interface ProjectSessionService {
   open(ownerId: number, folder: FolderEntry): ProjectRecord;
   /**
    * The window's project at this folder, opened when there is none. A folder that was replaced by another one
-   * under the same name gets a new project, unless the window still shows the old one.
+   * under the same name gets a new project, unless the window still shows the old one; one that was moved is closed
+   * at its former place.
    */
   retainForPresentation(ownerId: number, folder: FolderEntry, isShown: boolean): Promise<ProjectRecord>;
   snapshot(ownerId: number): ProjectSessionSnapshot;
@@ -69,19 +71,33 @@ export function createProjectSessionService(
     if (page) tellPage(page, projectSessionBridge.onProjectSessionsChanged, registry.snapshot(ownerId));
   }
 
-  function open(ownerId: number, folder: FolderEntry): ProjectRecord {
-    const record = registry.open(ownerId, folder);
+  function open(ownerId: number, folder: FolderEntry, left?: readonly ProjectRecord[]): ProjectRecord {
+    const record = registry.open(ownerId, folder, left);
     publish(ownerId);
     return record;
   }
 
   async function retainForPresentation(ownerId: number, folder: FolderEntry, isShown: boolean) {
     const known = registry.records(ownerId).find((record) => record.rootPath === folder.path);
-    if (!known) return open(ownerId, folder);
-    if (known.projectId === projectIdOf(folder)) return known;
-    if (isShown) throw identityChanged();
-    await closeRoot(ownerId, folder.path);
-    return open(ownerId, folder);
+    if (known?.projectId === projectIdOf(folder)) return known;
+    if (known && isShown) throw identityChanged();
+    const left = await findLeftPlaces(folder);
+    const replaced = [known, ...left].filter((record) => record?.ownerId === ownerId);
+    await closeRoots(
+      ownerId,
+      replaced.flatMap((record) => record?.rootPath ?? []),
+    );
+    return open(ownerId, folder, left);
+  }
+
+  /** Where the folder is open although somebody has moved it away from there. */
+  async function findLeftPlaces(folder: FolderEntry): Promise<readonly ProjectRecord[]> {
+    const projectId = projectIdOf(folder);
+    const elsewhere = registry.findProject(projectId).filter(({ rootPath }) => rootPath !== folder.path);
+    const found = await Promise.all(
+      elsewhere.map(({ rootPath }) => resolveLocalWorkspaceIdentity(rootPath).catch(() => null)),
+    );
+    return elsewhere.filter((_, index) => found[index]?.workspaceInstanceId !== projectId);
   }
 
   async function closeRecord(record: ProjectRecord): Promise<ProjectCloseResult> {
