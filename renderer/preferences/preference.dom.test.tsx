@@ -19,6 +19,16 @@ test('a change keeps what another window has stored since', () => {
   expect(pane.get()).toEqual({ width: 300, open: false });
 });
 
+test('what each window has for itself does not change with another one', () => {
+  localStorage.clear();
+  const pane = createPreference('pane', parse, { isShared: false });
+  localStorage.setItem(KEY, '{"open":true}');
+  dispatchEvent(new StorageEvent('storage', { key: KEY }));
+  pane.set({ width: 200 });
+  expect(pane.get()).toEqual({ width: 200, open: false });
+  expect(createPreference('pane', parse).get()).toEqual({ width: 200, open: false });
+});
+
 test('choices last as long as the window when they cannot be stored', () => {
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('Full.', 'QuotaExceededError');

@@ -26,16 +26,24 @@ export const agentPreferences = createPreference('agentPreferences', parseAgentP
 export const agentRoutes = createPreference('agentRoutes', parseAgentRoutes);
 
 /** The pane with the explorer. */
-export const explorerPane = createPreference('explorerPane', (text) => {
-  const { width, collapsed } = parseFields(text) ?? {};
-  return { width: Number(width) || 272, collapsed: collapsed === true };
-});
+export const explorerPane = createPreference(
+  'explorerPane',
+  (text) => {
+    const { width, collapsed } = parseFields(text) ?? {};
+    return { width: Number(width) || 272, collapsed: collapsed === true };
+  },
+  { isShared: false },
+);
 
 /** The pane with the tools beside the documents, and which of them is open. */
-export const rightSidebarPane = createPreference('rightSidebarPane', (text) => {
-  const { width, tool } = parseFields(text) ?? {};
-  return { width: Number(width) || 440, tool: typeof tool === 'string' ? tool : null };
-});
+export const rightSidebarPane = createPreference(
+  'rightSidebarPane',
+  (text) => {
+    const { width, tool } = parseFields(text) ?? {};
+    return { width: Number(width) || 440, tool: typeof tool === 'string' ? tool : null };
+  },
+  { isShared: false },
+);
 
 /** Who makes the commits where git has not been told; empty until the user has been asked. */
 export const commitAuthor = createPreference('commitAuthor', (text) => {
