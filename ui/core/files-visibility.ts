@@ -1,4 +1,6 @@
 import { parseFields } from '#shared/fields.ts';
+import { isDataResourceUri } from './data-resource-path.ts';
+import { parseResourceUri } from './resource-uri.ts';
 
 /** Which entries of a folder the file tree leaves out. Nothing else depends on it. */
 export interface FilesVisibilitySettings {
@@ -37,6 +39,9 @@ export function createFilesVisibilityTest({
       .join('[^/]*');
     return new RegExp(`(?:^|/)${source}$`, 'i');
   });
-  return ({ name, path }) =>
-    (showHiddenFiles || !name.startsWith('.')) && !excluded.some((pattern) => pattern.test(path));
+  return ({ name, path }) => {
+    if (!showHiddenFiles && name.startsWith('.')) return false;
+    const names = isDataResourceUri(path) ? parseResourceUri(path).path : path; // in plain letters, as patterns are
+    return !excluded.some((pattern) => pattern.test(names));
+  };
 }
