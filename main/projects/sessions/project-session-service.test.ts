@@ -1,5 +1,5 @@
 import { mkdir, rename } from 'node:fs/promises';
-import path from 'node:path';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { resolveLocalWorkspaceIdentity } from '#local-api/files/workspace-identity.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -91,8 +91,8 @@ test('a folder replaced by another one opens anew unless the window still shows 
 
 test('a folder that somebody has moved can be opened where it is now', async () => {
   const place = makeTestFolder();
-  const before = path.join(place, 'before');
-  const after = path.join(place, 'after');
+  const before = join(place, 'before');
+  const after = join(place, 'after');
   await mkdir(before);
   const { workspaceInstanceId } = await resolveLocalWorkspaceIdentity(before);
   const { sessions } = setUp();

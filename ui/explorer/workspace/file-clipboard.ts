@@ -8,6 +8,7 @@ import {
   isDataResourceUri,
   isSameDataResource,
   joinDataResourcePath,
+  rebaseDataResourcePath,
 } from '../../core/data-resource-path.ts';
 import { withoutNestedNodes } from '../tree/explorer-drop-rules.ts';
 
@@ -66,6 +67,11 @@ export function duplicateDataNodes(
     const copy = await copyNode(path, getDataResourceParent(path), { forceDuplicateName: true });
     return copy.path;
   });
+}
+
+/** Follows what has been renamed or moved since it was taken. */
+export function rebaseFileClipboard({ mode, nodes }: FileClipboard, from: string, to: string): FileClipboard {
+  return { mode, nodes: nodes.map((node) => describeAt(rebaseDataResourcePath(node.path, from, to), node)) };
 }
 
 async function transferAll(

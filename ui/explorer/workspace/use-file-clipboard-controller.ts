@@ -3,13 +3,17 @@ import { failureOf } from '#shared/coded-error.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import {
+  subscribeResourceMoves,
+  withEditorDocumentOperations,
+} from '../../documents/editing/document-resource-operations.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { FileClipboardNotice } from './file-clipboard-notice.ts';
 import {
   canPasteInto,
   duplicateDataNodes,
   pasteFileClipboard,
+  rebaseFileClipboard,
   selectTransferableNodes,
   type FileClipboard,
   type FileTransferOutcome,
@@ -79,6 +83,17 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     const timer = setTimeout(() => setState((known) => ({ ...known, notice: null })), lifetime);
     return () => clearTimeout(timer);
   }, [notice, operation]);
+
+  useEffect(
+    () =>
+      subscribeResourceMoves((from, to) =>
+        setState((known) => ({
+          ...known,
+          clipboard: known.clipboard && rebaseFileClipboard(known.clipboard, from, to),
+        })),
+      ),
+    [],
+  );
 
   const change = (update: Partial<ClipboardState>) =>
     setState((known) => (known.workspaceKey === workspaceKey ? { ...known, ...update } : known));
