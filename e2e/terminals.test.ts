@@ -32,6 +32,14 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   await window.keyboard.type('echo Water >> plan.md\n');
   await window.locator('.cm-ai-edit-line').first().waitFor();
 
+  const text = window.locator('.cm-content').first();
+  await text.click();
+  await window.keyboard.type('Rake');
+  await expect.poll(() => read('plan.md')).toContain('Rake');
+  await window.locator('.xterm-screen').click();
+  await window.keyboard.type('echo Dig > plan.md\n'); // as "git restore" does
+  await expect.poll(() => text.innerText()).not.toContain('Rake');
+
   await window.evaluate(() => location.reload());
   await window.locator('[role=tab] [data-status=running]').waitFor();
   await window.locator('.xterm-screen').click();

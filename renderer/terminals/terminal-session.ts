@@ -9,6 +9,7 @@ import {
   type TerminalSession as StartedTerminal,
 } from '#shared/terminals/terminal-records.ts';
 import { tabElementId } from '#ui/auxiliary-workbench/tabs/tab-strip.tsx';
+import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { createTerminalActivityTracker } from './terminal-activity.ts';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalClient, type TerminalDesktop } from './terminal-client.ts';
@@ -69,6 +70,11 @@ const EDGES = { width: 32, height: 8 };
 /** The shell hears of a new size when the pane rests. */
 const RESIZE_REST_MS = 60;
 
+/** A command can bring an older text back, as "git stash" does: what was typed just before has to go with it. */
+function expectOtherTexts(): void {
+  for (const { session } of getOpenDocuments()) session?.expectOtherText();
+}
+
 export function createTerminalSession({
   desktop,
   container,
@@ -84,17 +90,16 @@ export function createTerminalSession({
   let resizeTimer: ReturnType<typeof setTimeout> | undefined;
   let appearance = readTerminalAppearance(container);
 
+  const isShell = (launcherId ?? 'shell') === 'shell';
   // Of a shell nobody knows whether it works or waits.
-  const activity =
-    (launcherId ?? 'shell') === 'shell'
-      ? null
-      : createTerminalActivityTracker((isBusy) => change({ isBusy }));
+  const activity = isShell ? null : createTerminalActivityTracker((isBusy) => change({ isBusy }));
   const screen = createTerminalScreen({
     container,
     label: t('terminal.input'),
     appearance,
     onInput(data) {
       activity?.beginPresentationRefresh();
+      if (isShell && data.includes('\r')) expectOtherTexts();
       client.write(data);
     },
     onExit({ code, signal }) {
