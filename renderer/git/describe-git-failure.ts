@@ -27,6 +27,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   unfinished: 'source-control.error.unfinished',
   'in-the-way': 'source-control.error.inTheWay',
   'disk-full': 'common.failure.diskFull',
+  'disk-silent': 'common.failure.noAnswer',
   locked: 'source-control.error.locked',
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',
@@ -44,7 +45,8 @@ const LONGEST_DETAIL = 300;
 export function describeGitFailure({ code, detail }: GitOperationErrorRecord, t: MessageFormatter): string {
   const summary = t(SUMMARIES[code]);
   if (detail === null) return summary;
-  const shown = detail.length > LONGEST_DETAIL ? `${detail.slice(0, LONGEST_DETAIL)}…` : detail;
+  const reason = explainFailure(detail, t); // a document that could not be saved has failed before git
+  const shown = reason.length > LONGEST_DETAIL ? `${reason.slice(0, LONGEST_DETAIL)}…` : reason;
   return t('source-control.error.withDetail', { summary, detail: bidiIsolate(shown) });
 }
 

@@ -1,9 +1,13 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { TextViewDocumentModel } from '#ui/documents/editing/text-view-document-model.ts';
 import { endOpenDocuments, getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { createTextStorage, openText } from '#ui/fixtures/open-text.ts';
 import { findFolderDocuments } from './folder-documents.ts';
 
-afterEach(() => endOpenDocuments(getOpenDocuments()));
+afterEach(() => {
+  vi.useRealTimers();
+  endOpenDocuments(getOpenDocuments());
+});
 
 test('after git has written the files, one can type again once the new text is there', async () => {
   const port = createTextStorage('old', async () => ({ ok: true, version: '1' }));
@@ -28,4 +32,17 @@ test('after git has written the files, one can type again once the new text is t
   reading.resolve();
   await released;
   expect([takesInput, session.getState().storageVersion]).toEqual([true, '2']);
+});
+
+test('a drive that never answers does not keep git busy for good', async () => {
+  const port = createTextStorage('old', () => new Promise(() => {}));
+  const { session } = await openText(port, 'notes.md');
+  const model = new TextViewDocumentModel('');
+  session.attachSource(model);
+  session.reportRevision({ revision: model.replaceContent('new').revision, origin: 'local-edit' });
+  vi.useFakeTimers();
+  const { save } = findFolderDocuments(port.documentPersistence!.storageIdentity, '');
+  const saving = expect(save()).rejects.toThrow('Saving takes too long');
+  await vi.runAllTimersAsync();
+  await saving;
 });

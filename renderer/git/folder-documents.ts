@@ -5,8 +5,9 @@ import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documen
 import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 
-/** A drive that does not answer must not keep the user from typing. */
+/** A drive that does not answer must keep the user neither from typing nor from their other files. */
 const READ_MS = 2_000;
+const SAVE_MS = 10_000;
 
 /** The open documents of a folder, as far as changes of its repository concern them. */
 export interface FolderDocuments {
@@ -23,7 +24,10 @@ export function findFolderDocuments(
   folderUri: string,
 ): FolderDocuments {
   return Object.freeze({
-    save: () => flushActiveDocumentSessions('document-switch'), // no document ends
+    async save() {
+      const saving = flushActiveDocumentSessions('document-switch'); // no document ends
+      await waitAtMost(saving, SAVE_MS, 'Saving takes too long. Try again.');
+    },
     async freeze() {
       const documents = getOpenDocuments(storageIdentity, folderUri);
       const release = await freezeDocuments(documents, 'document-switch', (failure) => failure);

@@ -23,6 +23,7 @@ export type GitErrorCode =
   | 'unfinished'
   | 'in-the-way'
   | 'disk-full'
+  | 'disk-silent'
   | 'locked'
   | 'interrupted'
   | 'sign-in'
@@ -129,6 +130,7 @@ const COMMON_FAILURES: readonly KnownFailure[] = [
     'unreachable',
   ],
   [/\b(?:ENOSPC|EDQUOT)\b|no space left on device|disk quota exceeded/i, 'disk-full'],
+  [/^Saving takes too long/, 'disk-silent'], // of a document, which comes before anything that git does
   [/does not appear to be a git repository|repository (?:\S+ )?not found/i, 'no-repository'],
   [/^Git is not installed|spawn git ENOENT/, 'no-git'],
 ];
