@@ -74,11 +74,20 @@ export async function configureCloudRemote(
   await during('storing the Git credential', approveManagedCredential(rootPath, operation, secret));
   await during('creating the local Cloud remote', addRemote(rootPath, url, isOwn));
   await during('verifying the local Cloud remote', assertExactCloudRemote(rootPath, url));
-  await during('verifying Cloud Git access', readCloudMain(rootPath, operation, secret));
   await during(
     'verifying the managed credential configuration',
     assertManagedCredential(rootPath, operation),
   );
+}
+
+/** Fails unless git gets into the project with what it has just been told. The cloud may take its time to answer. */
+export async function assertCloudAccess(
+  rootPath: string,
+  operation: CloudRemoteOperation,
+  secret: string,
+  signal: AbortSignal,
+): Promise<void> {
+  await during('verifying Cloud Git access', readCloudMain(rootPath, operation, secret, signal));
 }
 
 /** Git writes the address and what is fetched one after the other, and can be stopped in between. */

@@ -65,12 +65,16 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
       const message = 'This folder is being connected with another Cloud Project.';
       throw createPublishError('IDENTITY_MISMATCH', message);
     }
-    const result = runs.run(context, request, () => tie(request, context));
+    const result = runs.run(context, request, (signal) => tie(request, context, signal));
     running.set(gitDir, { request: text, result });
     return result.finally(() => running.delete(gitDir));
   }
 
-  async function tie(request: CloudConnectRequest, context: RepositoryContext): Promise<CloudConnectResult> {
+  async function tie(
+    request: CloudConnectRequest,
+    context: RepositoryContext,
+    signal: AbortSignal,
+  ): Promise<CloudConnectResult> {
     const { rootPath } = context;
     await endForeignConnection(request, context);
     const pending = await openPending(request, context);
@@ -83,7 +87,7 @@ export function createCloudGitConnectCoordinator(services: ConnectServices): Clo
     if (held.entry.phase !== 'completed') {
       const isConfigured = held.entry.phase === 'remote-configured';
       const marks = { issued: { phase: 'credential-issued' }, configured: { phase: 'remote-configured' } };
-      await tieToProject(rootPath, held, services, { isConfigured, marks });
+      await tieToProject(rootPath, held, services, { isConfigured, marks, signal });
       await held.save({ phase: 'completed' });
     }
     await forgetOperation(held, vault);

@@ -114,7 +114,7 @@ export async function publishProject(run: PublishRun): Promise<CloudInitializati
     issued: { checkpoint: 'credential-issued' },
     configured: { checkpoint: 'remote-configured' },
   };
-  const secret = await tieToProject(rootPath, held, services, { isConfigured, marks, report });
+  const secret = await tieToProject(rootPath, held, services, { isConfigured, marks, report, signal });
 
   signal.throwIfAborted();
   const attempt = { ...held.entry.attempt, state: 'uploading' } as const;

@@ -121,6 +121,7 @@ function startLife(lastChange = Infinity) {
     ...publishing,
     ...createCloudGitConnectCoordinator(services),
     start,
+    changes: services.changes,
     onProgress,
     isDead: () => publish.isDead() || connect.isDead(),
   };
@@ -174,6 +175,17 @@ test('one request publishes a folder, and pull and push work from then on', asyn
   ]);
   await expectPublished();
   expect(await life.getState(folder)).toEqual({ ok: true, state: null });
+});
+
+test('nobody’s commit waits for a cloud that is silent', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  cloud.fail({ call: 'git-upload-pack', until: promise });
+  const life = startLife();
+  const published = life.start();
+  await vi.waitUntil(() => cloud.calls.some((call) => call.includes('git-upload-pack')));
+  await life.changes.run(root, 'both', () => git('commit', '--allow-empty', '--message', 'Meanwhile'));
+  resolve();
+  expect(await published).toMatchObject({ ok: true, state: { project: 'published' } });
 });
 
 test.each([2, 5, 6])(

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import {
+  assertCloudAccess,
   assertNoCloudRemote,
   configureCloudRemote,
   inspectCloudRemote,
@@ -30,6 +31,7 @@ interface TieOptions {
   /** What else stands in the record from each step on. */
   readonly marks: { readonly issued: object; readonly configured: object };
   readonly report?: (stage: CloudPublishStage) => void;
+  readonly signal: AbortSignal;
 }
 
 /**
@@ -43,7 +45,7 @@ export async function tieToProject(
   rootPath: string,
   held: HeldRecord<CloudTie>,
   { api, vault, changes }: TieServices,
-  { isConfigured, marks, report = () => {} }: TieOptions,
+  { isConfigured, marks, report = () => {}, signal }: TieOptions,
 ): Promise<string> {
   report('securing-credential');
   const secret = await ensureSecret(held, vault);
@@ -68,6 +70,7 @@ export async function tieToProject(
   if (!isDone) {
     const operation = remoteOperationOf(held.entry)!;
     await changes.run(rootPath, 'repository', () => configureCloudRemote(rootPath, operation, secret));
+    await assertCloudAccess(rootPath, operation, secret, signal);
   }
   if (!isConfigured) await held.save({ ...marks.configured });
   return secret;
