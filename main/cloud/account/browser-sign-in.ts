@@ -30,6 +30,8 @@ interface BrowserSignInDependencies {
   onSignedIn(answer: unknown): Promise<void>;
   /** The browser has been opened, and nobody waits for an answer any more. */
   onFailed(error: unknown): void;
+  /** The user comes back from the browser. */
+  revealWindow(): Promise<unknown>;
 }
 
 /** A sign-in whose user is in the browser. */
@@ -148,6 +150,8 @@ export function createBrowserSignIn(dependencies: BrowserSignInDependencies): Br
       onEnded();
       dependencies.onFailed(error);
       return false;
+    } finally {
+      void dependencies.revealWindow();
     }
   }
 

@@ -34,20 +34,21 @@ function startLife({
   const opened: string[] = [];
   const failures: Failure[] = [];
   const openInBrowser = vi.fn(async (address: string) => void opened.push(address));
+  const revealWindow = vi.fn(async () => {});
   const account = createCloudAuthService({
     configuration: { apiBase: cloud.apiBase, webOrigin: cloud.webOrigin },
     userDataPath: folder,
     secrets,
     t: (id) => id,
     openInBrowser,
-    revealWindow: async () => {},
+    revealWindow,
     onSignInFailed: (failure) => void failures.push(failure),
   });
   onTestFinished(account.dispose);
   const begin = () => account.startOAuth({ apiBase: cloud.apiBase });
   const request = (apiPath: string, init = {}) => account.requestSessionApi(cloud.apiBase, apiPath, init);
   const status = async () => (await account.readState()).status;
-  return { ...account, folder, opened, openInBrowser, failures, begin, request, status };
+  return { ...account, folder, opened, openInBrowser, revealWindow, failures, begin, request, status };
 }
 
 async function signIn(life = startLife()) {
@@ -174,6 +175,18 @@ test('a browser that does not open, or a user who refuses, leaves nothing behind
   expect(life.failures).toEqual([{ message: 'The sign-in was cancelled in the browser.' }]);
   expect(count('POST /auth/desktop/start')).toBe(2);
   expect(await life.status()).toBe('signed-out');
+});
+
+test('a browser that never comes back takes nobody away from other work', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const life = startLife();
+  await life.begin();
+  vi.advanceTimersByTime(600_000);
+  expect(life.failures).toMatchObject([{ code: 'CLOUD_SIGN_IN_EXPIRED' }]);
+  expect(life.revealWindow).not.toHaveBeenCalled();
+  await signIn(life);
+  expect(life.revealWindow).toHaveBeenCalledOnce();
 });
 
 test('a sign-in that comes back after the computer has slept is refused, and its user hears why', async () => {

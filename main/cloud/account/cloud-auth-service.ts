@@ -53,7 +53,7 @@ interface CloudAuthDependencies {
 const DEFAULT_SESSION_STATE_FILENAME = 'desktop-cloud-session.json';
 
 export function createCloudAuthService(dependencies: CloudAuthDependencies): CloudAuthService {
-  const { configuration, userDataPath, revealWindow } = dependencies;
+  const { configuration, userDataPath } = dependencies;
   const listeners = new Set<(state: CloudAuthState) => void>();
   const store = createCredentialStore(
     path.join(userDataPath, DEFAULT_SESSION_STATE_FILENAME),
@@ -82,16 +82,13 @@ export function createCloudAuthService(dependencies: CloudAuthDependencies): Clo
     open: dependencies.openInBrowser,
     assertUsable: store.assertUsable,
     onStarted: keeper.beginSignIn,
-    async onSignedIn(answer) {
-      await keeper.adopt(answer, configuration.apiBase);
-      void revealWindow();
-    },
+    onSignedIn: (answer) => keeper.adopt(answer, configuration.apiBase),
     onFailed(error) {
       const message = safeErrorMessage(error, 'Cloud sign-in failed.');
       console.error('Cloud OAuth callback failed:', message);
       dependencies.onSignInFailed({ ...failureOf(error), message });
-      void revealWindow();
     },
+    revealWindow: dependencies.revealWindow,
   });
 
   async function readState(): Promise<CloudAuthState> {
