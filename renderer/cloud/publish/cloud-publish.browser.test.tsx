@@ -92,7 +92,11 @@ test('what another window publishes is only followed until it has stopped, and c
   });
   await expect.element(page.getByRole('status')).toHaveTextContent('Upload the history');
   await expect.element(button('Try again')).not.toBeInTheDocument();
-  tell!({ rootPath: '/meadow', operationId: null, stage: 'stopped', state: stopped, updatedAt: '' });
+  const tellEnd = (state: typeof stopped | null) =>
+    tell({ rootPath: '/meadow', operationId: null, stage: 'stopped', state, updatedAt: '' });
+  tellEnd(null); // it was refused, and left nothing
+  await expect.element(button('Publish')).toBeVisible();
+  tellEnd(stopped);
   await expect.element(button('Try again')).toBeVisible();
   await button('Give up…').click();
   await question.getByRole('button', { name: 'Give up' }).click();

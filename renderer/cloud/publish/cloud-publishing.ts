@@ -93,7 +93,8 @@ export function createCloudPublishing(
       isBusy: stage !== 'completed' && stage !== 'stopped',
       step: reached,
       stepSince: isBusy && reached === step ? stepSince : Date.now(),
-      ...(state && { state }),
+      // One that has stopped without a record has left nothing to go on with.
+      ...((state || stage === 'stopped') && { state }),
     });
   }
 
