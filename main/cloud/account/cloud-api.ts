@@ -1,4 +1,4 @@
-import { codedError, type CodedError } from '#shared/coded-error.ts';
+import { codedError, codeOf, type CodedError } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, isFields, usableText } from '#shared/fields.ts';
 
@@ -17,6 +17,8 @@ interface CloudRefusal extends Error {
 }
 
 const REQUEST_TIMEOUT_MS = 30_000;
+/** All files of a very large project. This process holds the answer in memory, and without it nothing goes on. */
+const MAX_ANSWER_BYTES = 64 * 2 ** 20;
 
 /** The one way to the cloud service. Follows nobody elsewhere: a redirect would take keys along. */
 export async function requestCloudApi(
@@ -30,9 +32,11 @@ export async function requestCloudApi(
   let body: Uint8Array;
   try {
     response = await fetch(apiBase + apiPath, { ...init, redirect: 'error', signal });
-    body = new Uint8Array(await response.arrayBuffer());
+    body = await readAnswer(response);
   } catch (error) {
-    throw unreachable(apiBase, timeout.aborted ? 'It has not answered in time.' : describeCause(error));
+    if (codeOf(error) === 'CLOUD_ANSWER_UNREADABLE') throw error;
+    const reason = timeout.aborted ? 'It has not answered in time.' : describeCause(error);
+    throw unreachable(apiBase, reason, error);
   }
   if (response.ok && responseType === 'bytes') return body;
 
@@ -45,10 +49,27 @@ export async function requestCloudApi(
   return isFields(payload) && Object.hasOwn(payload, 'data') ? payload['data'] : payload;
 }
 
+/** Whether there may be no way to the service now. The page of a proxy says nothing about other requests. */
+export function isUnanswered(error: unknown): boolean {
+  return codeOf(error) === 'CLOUD_UNREACHABLE' && (error as Error).cause !== undefined;
+}
+
 /** Null unless the service has answered with a failure. */
 export function statusOf(error: unknown): number | null {
   const { status }: Partial<CloudRefusal> = Object(error);
   return typeof status === 'number' && Number.isFinite(status) ? status : null;
+}
+
+async function readAnswer({ body }: Response): Promise<Uint8Array> {
+  const parts: Uint8Array[] = [];
+  let length = 0;
+  for await (const part of body ?? []) {
+    parts.push(part);
+    length += part.length;
+    if (length > MAX_ANSWER_BYTES)
+      throw codedError('CLOUD_ANSWER_UNREADABLE', 'The cloud’s answer is too long.');
+  }
+  return Buffer.concat(parts);
 }
 
 /** Undefined for what is no JSON. */
@@ -61,8 +82,8 @@ function parseAnswer(text: string): unknown {
   }
 }
 
-function unreachable(apiBase: string, reason: string): CodedError {
-  return codedError('CLOUD_UNREACHABLE', `Unable to reach Cloud API at ${apiBase}. ${reason}`);
+function unreachable(apiBase: string, reason: string, cause?: unknown): CodedError {
+  return codedError('CLOUD_UNREACHABLE', `Unable to reach Cloud API at ${apiBase}. ${reason}`, cause);
 }
 
 function refusal(status: number, payload: unknown): CloudRefusal {

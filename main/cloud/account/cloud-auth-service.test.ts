@@ -155,6 +155,16 @@ test('a session that comes after signing out is ended, too', async () => {
   expect(count('POST /auth/logout')).toBe(2);
 });
 
+test.each([
+  ['an answer without end', 'Meadow'.repeat(12 * 2 ** 20), 'CLOUD_ANSWER_UNREADABLE'],
+  ['the page of a proxy', 'Blocked.', 'CLOUD_UNREACHABLE'],
+])('%s to one request says nothing about the others', async (_, page, code) => {
+  const life = await signIn();
+  cloud.fail({ call: '/organizations/', page });
+  await expect(life.request('/organizations/')).rejects.toMatchObject({ code });
+  expect(await life.status()).toBe('authenticated');
+});
+
 test('two windows share one sign-in, and a closed page opens again', async () => {
   const life = startLife();
   await Promise.all([life.begin(), life.begin()]);

@@ -1,6 +1,6 @@
 import { codeOf } from '#shared/coded-error.ts';
 import { UUID } from '#shared/fields.ts';
-import { statusOf, type CloudRequest, type RequestCloudApi } from './cloud-api.ts';
+import { isUnanswered, statusOf, type CloudRequest, type RequestCloudApi } from './cloud-api.ts';
 import type { CloudRuntimeSession } from './runtime-session.ts';
 import { sessionChanged, type OpenSession, type SessionKeeper } from './session-keeper.ts';
 
@@ -65,7 +65,7 @@ export function createSessionRequests(
       } catch (error) {
         if (generation.ended.aborted) throw sessionChanged();
         init.signal?.throwIfAborted();
-        if (codeOf(error) === 'CLOUD_UNREACHABLE') keeper.noteReached(false);
+        if (isUnanswered(error)) keeper.noteReached(false);
         throw error;
       }
     }

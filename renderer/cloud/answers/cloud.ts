@@ -60,7 +60,8 @@ export function createCloud(desktop: DesktopWith<'cloud-account'>): Cloud {
       author = session.user_id;
     }
     const isOffline = session?.status === 'offline-authenticated';
-    if (wasOffline && !isOffline) void answers.reconnected();
+    // Only those: where one question alone goes unanswered, each answer to another one brings us here.
+    if (wasOffline && !isOffline) void answers.retryFailed();
     wasOffline = isOffline;
   }
 

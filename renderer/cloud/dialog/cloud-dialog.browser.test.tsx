@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import '#ui/kit/styles/index.css';
 import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
-import { ada, cloudProject } from '../../fixtures/cloud-samples.ts';
+import { ada, CLOUD_PROJECT_ANSWERS, cloudProject } from '../../fixtures/cloud-samples.ts';
 import { cloudFailure } from '../../fixtures/play-cloud.tsx';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
@@ -90,6 +90,28 @@ test('a project that is left shows nothing when its answer comes late', async ()
   await expect.element(page.getByRole('heading', { name: 'Kitchen' })).toBeVisible();
   expect(page.getByText('Of the meadow.md').elements()).toEqual([]);
   expect(button('Project settings').elements()).toEqual([]); // they may only read this one
+});
+
+test('one question that nobody answers has the others asked once, and not without end', async () => {
+  const cloud = await showCloudDialog();
+  await expect.element(page.getByText('Seed list.csv')).toBeVisible();
+  const countTrees = () => cloud.calls.filter(({ path }) => path.endsWith('/tree')).length;
+  const before = countTrees();
+  const unanswered = vi.fn(() => {
+    cloud.signIn({ ...ada, status: 'offline-authenticated' });
+    return Promise.reject(cloudFailure());
+  });
+  cloud.answer({
+    'GET /projects/project-1/dashboard': unanswered,
+    'GET /projects/project-1/tree'() {
+      cloud.signIn(ada); // there is a way to the cloud after all
+      return CLOUD_PROJECT_ANSWERS['GET /projects/project-1/tree'];
+    },
+  });
+  await button('Refresh').click();
+  await vi.waitUntil(() => unanswered.mock.calls.length > 1);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(countTrees() - before).toBe(1);
 });
 
 test('names are texts, whatever stands in them, and never wider than their place', async () => {
