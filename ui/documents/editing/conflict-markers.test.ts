@@ -7,6 +7,7 @@ const conflict = (ours: string, theirs: string, label = ' main') =>
 test.each([
   ['one', `a\n${conflict('1\n', '2\n')}b\n`, 'a\n1\nb\n', 'a\n2\nb\n'],
   ['two', conflict('1\n', '2\n') + conflict('3\n', '4\n', ''), '1\n3\n', '2\n4\n'],
+  ['what both began with', conflict('1\n||||||| 1f0c4a2\n0\n', '2\n'), '1\n', '2\n'],
   ['an empty side', `a\n${conflict('1\n', '')}b`, 'a\n1\nb', 'a\nb'],
   ['CR LF', conflict('1\n', '2\n').replaceAll('\n', '\r\n'), '1\r\n', '2\r\n'],
   ['a very long side', conflict('1\n'.repeat(200_000), ''), '1\n'.repeat(200_000), ''],

@@ -13,6 +13,8 @@ export interface ConflictBlock {
 export type ConflictChoice = 'ours' | 'theirs';
 
 const OPENING = '<<<<<<<';
+/** Where git is set to "diff3", it also writes what both sides have begun with. That belongs to neither. */
+const BEGINNING = '||||||| ';
 const SEPARATOR = '=======';
 const CLOSING = '>>>>>>>';
 
@@ -24,25 +26,25 @@ export function parseConflictMarkers(text: string): readonly ConflictBlock[] {
   if (!text.includes(OPENING)) return [];
   const lines = text.split('\n');
   const blocks: ConflictBlock[] = [];
-  let startLine = -1;
-  let separator = -1;
+  let [startLine, oursEnd, separator] = [-1, -1, -1];
   // One pass, however many markers there are: a block takes the first of each that comes.
   for (const [at, line] of lines.entries()) {
     if (startLine < 0) {
       if (line.startsWith(OPENING)) startLine = at;
     } else if (separator < 0) {
-      if (line.trimEnd() === SEPARATOR) separator = at;
+      const isSeparator = line.trimEnd() === SEPARATOR;
+      if (isSeparator) separator = at;
+      if (oursEnd < 0 && (isSeparator || line.startsWith(BEGINNING))) oursEnd = at;
     } else if (line.startsWith(CLOSING)) {
       blocks.push({
         startLine,
         endLine: at,
-        ours: lines.slice(startLine + 1, separator).join('\n'),
+        ours: lines.slice(startLine + 1, oursEnd).join('\n'),
         theirs: lines.slice(separator + 1, at).join('\n'),
         oursLabel: lines[startLine]!.slice(OPENING.length).trim(),
         theirsLabel: line.slice(CLOSING.length).trim(),
       });
-      startLine = -1;
-      separator = -1;
+      [startLine, oursEnd, separator] = [-1, -1, -1];
     }
   }
   return blocks;
