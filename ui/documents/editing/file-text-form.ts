@@ -68,8 +68,10 @@ export function writeFileText(text: Text, { mark, lineEnding, exceptions }: File
   let written = mark;
   let position = 0;
   for (const exception = exceptions.iter(); exception.value; exception.next()) {
-    written += text.sliceString(position, exception.from, lineEnding) + exception.value.text;
-    position = exception.to;
+    const { from, to, value } = exception;
+    if (text.sliceString(from, to) !== '\n') continue; // the user has put something else in its place
+    written += text.sliceString(position, from, lineEnding) + value.text;
+    position = to;
   }
   return written + text.sliceString(position, text.length, lineEnding);
 }

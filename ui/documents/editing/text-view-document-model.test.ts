@@ -29,6 +29,12 @@ test('new lines end like most of the others', () => {
   expect(model.readSnapshot().content).toBe('a\r\n\r\nb\r\nc\n');
 });
 
+test('what takes the place of the only line break of its kind is in the file', () => {
+  const model = new TextViewDocumentModel('a\r\nb\nc\r\n');
+  edit(model, { from: 3, to: 4, expectedText: '\n', insert: ' and ' });
+  expect(model.readSnapshot().content).toBe('a\r\nb and c\r\n');
+});
+
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
   ['in any order', true, insert(3, 'z'), insert(0, 'y')],
   [
