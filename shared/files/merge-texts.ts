@@ -17,6 +17,7 @@ export function mergeTexts(
   theirs: string,
   { isBaseSure = true }: MergeOptions = {},
 ): string | null {
+  if (mine === theirs) return mine;
   const own = findTextChanges(base, mine);
   const isFree = (other: TextChange): boolean =>
     !own.some(
