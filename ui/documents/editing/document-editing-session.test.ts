@@ -233,6 +233,19 @@ test('a slow formatter takes nothing back that was saved while it worked', async
   expect([text(), disk.text]).toEqual(['let a = 1\n\n', 'let a = 1\n\n']);
 });
 
+test('a program that sorts the lines doubles none that was just typed', async () => {
+  const { type, answer, text, disk, read, session } = open('c\nb\n');
+  for (const letter of 'also\n') {
+    type(letter);
+    await answer();
+  }
+  disk.text = 'also\nb\nc\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['also\nb\nc\n', 'also\nb\nc\n']);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
 test('an older text that comes a while after the last save may be wanted, and the saved words can be had back', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -359,6 +372,16 @@ test('a file that is deleted and comes back gets what had not been saved', async
   await answer();
   expect(disk.text).toBe('one!');
   expect(editor.editable).toBe(true);
+});
+
+test('a deleted file that gets the typed text anew holds it once', async () => {
+  const { type, answer, disk, session, read, text } = open('one');
+  type('!');
+  session.markStorageUnavailable({ message: 'gone' }); // before it could be saved
+  disk.text = session.readText();
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one!', 'one!']);
 });
 
 test('what the user gives up of a deleted file no longer counts as unsaved', () => {

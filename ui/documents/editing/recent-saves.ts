@@ -1,5 +1,5 @@
 import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
-import { countChangedWords, findTextChange } from '#shared/files/text-changes.ts';
+import { countChangedWords, findChangedLines, findTextChange } from '#shared/files/text-changes.ts';
 
 interface Save {
   /** Leads back to the text before. */
@@ -51,17 +51,27 @@ export class RecentSaves {
     if (changes === 0) return stored;
 
     let [base, fewest] = [stored, changes + 1];
+    const lines = new Set(written.split('\n'));
     let [earlier, needed] = [stored, changes];
     for (const { undo, savedAt } of this.#saves.toReversed()) {
       if (now - savedAt > PROGRAM_MS) {
         if (base !== stored && needed <= fewest) return null; // an even earlier one may explain more
         break;
       }
-      earlier = applyTextChange(earlier, undo);
+      const later = earlier;
+      earlier = applyTextChange(later, undo);
+      if (hasNewLine(lines, earlier, later)) break; // it has read the later one
       needed = countChangedWords(earlier, written);
       const saved = countChangedWords(earlier, stored);
       if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
     }
     return base !== stored && sinceLastSave > HAND_MS ? null : base;
   }
+}
+
+/** Whether one of the lines stands in the later text and not in the earlier one, wherever a program has moved it since. */
+function hasNewLine(lines: ReadonlySet<string>, earlier: string, later: string): boolean {
+  return findChangedLines(earlier, later)
+    .flatMap(({ added }) => added.split('\n'))
+    .some((line) => line.trim() !== '' && lines.has(line) && !earlier.split('\n').includes(line));
 }
