@@ -60,3 +60,11 @@ test.each([
   edit(name - 1, '"', ''); // no JSON any more, and nothing of it is lost
   expect(model.readSnapshot().content).toBe(model.editorState.doc.toString());
 });
+
+test('who mends a long line that was no JSON changes nothing else in it', () => {
+  const broken = `{"a": 1,"text":"${'word '.repeat(20)}"`;
+  const model = new TextViewDocumentModel(broken, undefined, false, layOutOneLineJson);
+  const end = { from: broken.length, to: broken.length, expectedText: '', insert: '}' };
+  model.applyLocalEdits(model.revision, [end], 'one');
+  expect(model.readSnapshot().content).toBe(`${broken}}`);
+});

@@ -41,6 +41,7 @@ export function layOutOneLineJson(content: string): LaidOutText | null {
   if (line.length <= MAX_LINE_LENGTH || line.length > MAX_FORMATTED_LENGTH || /[\r\n]/.test(line))
     return null;
   const formatted = formatJson(line);
+  if (formatted === line) return null; // it is no JSON, and whoever mends it writes it as they like
   const spacing = SPACINGS.find((each) => writeInOneLine(formatted, each) === line);
   if (!spacing) return null;
   return {
