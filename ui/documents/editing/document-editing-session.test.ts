@@ -171,6 +171,21 @@ test('a document that nobody has edited is never written, whatever its editor ma
   expect(persist).not.toHaveBeenCalled();
 });
 
+test('an automatic commit saves what is being composed, and does not end it', async () => {
+  const { type, answer, disk, session, editor } = open('');
+  const { readSnapshot, replaceContent, setInputEnabled } = editor;
+  const prepareDetach = vi.fn();
+  session.attachSource({ readSnapshot, replaceContent, setInputEnabled, prepareDetach });
+  type('に');
+  const saved = session.flushCurrent('git-auto-commit');
+  await answer();
+  await saved;
+  expect(disk.text).toBe('に');
+  expect(prepareDetach).not.toHaveBeenCalled();
+  await session.flushCurrent('app-close');
+  expect(prepareDetach).toHaveBeenCalledOnce();
+});
+
 test('a lost answer is no reason to take one’s own text for somebody else’s', async () => {
   const { type, answer, text, disk, editor, session } = open('');
   type('a');

@@ -235,7 +235,9 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const replacedBefore = this.#replaced;
     this.#drains.push(reason);
     try {
-      if (this.#unavailable === null) await this.#holders.prepareDetach();
+      // It ends what somebody is composing, who knows nothing of an automatic commit.
+      const endsInput = this.#unavailable === null && reason !== 'git-auto-commit';
+      if (endsInput) await this.#holders.prepareDetach();
       while (this.hasUnpersistedChanges()) {
         if (this.#hasUnstoredEdits) await this.#save(reason);
         else await this.#write?.ended;
