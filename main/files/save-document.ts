@@ -1,7 +1,7 @@
 import { readWorkspaceTextFile } from '#local-api/workspace/workspace-reads.ts';
 import type { SavedFile } from '#local-api/files/versioned-write.ts';
 import { editWorkspaceText, writeWorkspaceTextFile } from '#local-api/workspace/workspace-saves.ts';
-import { codeOf, failureOf } from '#shared/coded-error.ts';
+import { codedError, codeOf, failureOf } from '#shared/coded-error.ts';
 import type { WriteFileFailure, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 
 type SavedDocument =
@@ -23,13 +23,14 @@ export async function saveDocument(
   } catch (error) {
     if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
   }
-  const { content, version } = await readWorkspaceTextFile(rootPath, relativePath);
-  if (content === null) {
-    // The page takes over what a conflict holds, and would lose the user's text to something that is none.
-    const message = 'Another program has changed this file, and it no longer holds text.';
-    return { ok: false, kind: 'io', message };
-  }
-  return { ok: false, kind: 'conflict', content, version };
+  const { content, version, readOnly } = await readWorkspaceTextFile(rootPath, relativePath);
+  if (content !== null) return { ok: false, kind: 'conflict', content, version };
+  // The page takes over what a conflict holds, and would lose the user's text to something that is none.
+  return classifyWorkspaceWriteFailure(
+    readOnly?.reason === 'size'
+      ? codedError('TOO_LARGE_TO_EDIT', 'Another program has made this file too large to edit.')
+      : new Error('Another program has changed this file, and it no longer holds text.'),
+  );
 }
 
 const KIND_BY_CODE: Readonly<Record<string, WriteFileFailure['kind']>> = {

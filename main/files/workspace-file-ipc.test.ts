@@ -67,6 +67,12 @@ test.each<[string, string, () => Promise<unknown>, object]>([
     { kind: 'conflict', content: 'theirs', version: versionOf('theirs') },
   ],
   ['what is no text', 'a.md', () => write('a.md', Buffer.from([0, 1])), { kind: 'io' }],
+  [
+    'a text that has become too long',
+    'a.md',
+    () => write('a.md', 'a'.repeat(1024 ** 2 + 1)),
+    { kind: 'io', code: 'TOO_LARGE_TO_EDIT' },
+  ],
   ['another encoding', 'a.md', () => write('a.md', Buffer.from('é', 'latin1')), { kind: 'io' }],
   ['a deleted file', 'a.md', () => rm(path.join(rootPath, 'a.md')), { kind: 'not-found' }],
   ['a folder called "not found"', 'not found', () => mkdir(path.join(rootPath, 'not found')), { kind: 'io' }],
