@@ -72,6 +72,8 @@ export class DocumentInputRuntime {
   #address: { readonly handle: FileResourceHandle; readonly end: () => void } | null = null;
   /** Aborted when what it brings would be out of date. */
   #read: AbortController | null = null;
+  /** The file has changed since that read began. */
+  #isOutdated = false;
   /** Completes with the last read. */
   #lastLoad: Promise<void> = Promise.resolve();
   /** What is shown is not what storage has: unsaved text stands on it. */
@@ -127,6 +129,7 @@ export class DocumentInputRuntime {
     this.#read?.abort();
     const read = new AbortController();
     this.#read = read;
+    this.#isOutdated = false;
     this.#lastLoad = Promise.resolve().then(() => (read.signal.aborted ? undefined : this.#load(read)));
   }
 
@@ -141,7 +144,9 @@ export class DocumentInputRuntime {
     const isBeside = this.#needs.folder && changesFolder(change, getDataResourceParent(path) ?? '');
     if (changesResource(change, path)) {
       if (isBeside) this.#dependencyGeneration += 1;
-      this.refresh();
+      // A long text to which a program adds something all the time would never be read to its end.
+      if (this.#read && !this.#owner.wasEdited) this.#isOutdated = true;
+      else this.refresh();
     } else if (isBeside && change.paths?.some((changed) => SHOWN_BESIDE.test(changed))) {
       clearTimeout(this.#quiet);
       this.#quiet = setTimeout(() => {
@@ -216,6 +221,7 @@ export class DocumentInputRuntime {
       if (!signal.aborted) await this.#fail(error, content, signal);
     } finally {
       if (this.#read === read) this.#read = null;
+      if (!this.#read && this.#isOutdated) this.refresh();
     }
   }
 

@@ -79,6 +79,24 @@ test('all views of a document share one read, and see every new version', async 
   expect(port.readFile).toHaveBeenCalledTimes(2);
 });
 
+test('a long text is shown also while a program adds to it all the time, and then as it is at last', async () => {
+  const { port, file, read, change } = setUp();
+  const slow = Promise.withResolvers<void>();
+  port.readFile.mockImplementationOnce(async () => {
+    await slow.promise;
+    return { ...note, content: 'text 1', version: 'v1' };
+  });
+  const runtime = read(textOnly);
+  const shown = new Set<string | null | undefined>();
+  runtime.subscribe(() => void shown.add(runtime.getSnapshot().content?.content));
+  await settled();
+  file.version = 2;
+  change(note.path);
+  slow.resolve();
+  await settled();
+  expect([...shown]).toEqual([undefined, 'text 1', 'text 2']);
+});
+
 test('what was read while somebody pressed on the file is there for its view, in its latest version', async () => {
   const { port, file, read, change } = setUp();
   const runtime = read(textOnly);
