@@ -17,6 +17,8 @@ export interface GitMetadataWatch extends WindowCompanion {
   /** Does nothing for the subscription of another page. */
   stop(subscriptionId: unknown, pageId: number): void;
   stopForWorkspaceRoot(pageId: number, rootPath: string): void;
+  /** There is one for this folder. It may have come where nobody looks, such as above it, or could not be read before. */
+  noteRepository(rootPath: string): void;
   /** A file has been saved here, of which the window's own watch says nothing. */
   invalidateWorkingTree(rootPath: string): void;
   closeAll(): void;
@@ -131,6 +133,10 @@ export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console):
       stopWhere(({ page }, id) => id === subscriptionId && page.id === pageId),
     stopForWorkspaceRoot: (pageId: number, rootPath: string) =>
       stopWhere((one) => one.page.id === pageId && one.rootPath === rootPath),
+    noteRepository(rootPath) {
+      const root = roots.get(rootPath);
+      if (root?.identity?.repository === false) void lookForRepository(rootPath, root);
+    },
     invalidateWorkingTree(savedIn) {
       for (const [rootPath, { identity }] of roots) {
         if (isSameOrInsidePath(identity?.topLevel ?? rootPath, savedIn)) tell(rootPath, 'working-tree');

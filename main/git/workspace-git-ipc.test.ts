@@ -236,6 +236,15 @@ test('a folder that becomes a repository says so, and a worktree hears of the br
   expect(await start(folder)).toMatchObject({ repository: false, rootPath: folder });
   runTestGit(folder, ['init', '--quiet']);
   expect(await hearNews()).toMatchObject({ reason: 'repository-initialized', rootPath: folder });
+
+  const parent = makeTestFolder();
+  const child = path.join(parent, 'child');
+  mkdirSync(child);
+  await start(child);
+  runTestGit(parent, ['init', '--quiet']);
+  await ask('status', { rootPath: child });
+  expect(await hearNews()).toMatchObject({ reason: 'repository-initialized', rootPath: parent });
+
   git('commit', '--quiet', '--allow-empty', '-m', 'First');
   const worktree = path.join(makeTestFolder(), 'tree');
   git('worktree', 'add', '--quiet', worktree);

@@ -135,7 +135,10 @@ export function registerWorkspaceGitIpcHandlers(
       const root = await authorizeWorkspaceRoot(event, rootPath);
       const read = (signal: AbortSignal) => changes.readStatus(root, signal);
       const status = await statusReads.run(event.page, requestId, read);
-      if (status.isRepo) prepareGitChanges();
+      if (status.isRepo) {
+        prepareGitChanges();
+        watch.noteRepository(root);
+      }
       return status.revision === knownRevision ? null : status;
     },
     cancelGitStatus({ page }, { requestId }) {
