@@ -149,6 +149,7 @@ function RepositoryChanges({
         )}
         <MoreActions
           model={model}
+          hasCommits={status.headCommitId !== null}
           hasStash={status.stashed > 0}
           operation={operation}
           disabled={isBusy}

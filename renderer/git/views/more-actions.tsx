@@ -10,6 +10,8 @@ import { GitOperationButton } from './operation-button.tsx';
 
 interface MoreActionsProps {
   readonly model: SourceControlSidebarModel;
+  /** Git puts nothing aside before the first one. */
+  readonly hasCommits: boolean;
   /** Something was put aside. */
   readonly hasStash: boolean;
   readonly operation: GitOperation | null;
@@ -21,6 +23,7 @@ interface MoreActionsProps {
 
 export function MoreActions({
   model,
+  hasCommits,
   hasStash,
   operation,
   disabled,
@@ -77,7 +80,7 @@ export function MoreActions({
           icon={<Archive size={15} strokeWidth={1.75} />}
           label={t('source-control.action.stash')}
           title={t('source-control.action.stashTitle')}
-          disabled={disabled || isInterrupted}
+          disabled={disabled || isInterrupted || !hasCommits}
           onClick={choose(onStash)}
         />
         <DesktopMenuSeparator />
