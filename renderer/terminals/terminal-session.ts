@@ -124,7 +124,7 @@ export function createTerminalSession({
     },
     onFailure(error) {
       console.warn('The terminal has lost its shell:', error.message);
-      fail(t(REASONS[codeOf(error) ?? ''] ?? 'terminal.connectionLost'));
+      fail(explainLoss(error) ?? t('terminal.connectionLost'));
     },
     onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
   });
@@ -132,6 +132,12 @@ export function createTerminalSession({
   function change(next: Partial<TerminalState>): void {
     state = { ...state, ...next };
     onState(state);
+  }
+
+  /** Why the process of the terminal has gone; null for any other failure. */
+  function explainLoss(error: unknown): string | null {
+    const reason = REASONS[codeOf(error) ?? ''];
+    return reason ? t(reason) : null;
   }
 
   function fail(message: string): void {
@@ -163,7 +169,7 @@ export function createTerminalSession({
       if (state.status === 'starting') change({ status: 'running', started });
       fitShell();
     } catch (error) {
-      fail(t('terminal.startFailed', { detail: explainFailure(error, t) }));
+      fail(explainLoss(error) ?? t('terminal.startFailed', { detail: explainFailure(error, t) }));
     }
   }
 
