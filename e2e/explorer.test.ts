@@ -112,6 +112,16 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await expectFiles('aster.txt');
 });
 
+test('the Delete key means what is marked, not the row that was taken out last', async () => {
+  const { window, row, expectFiles } = await openGarden();
+  await row('beans.txt').click();
+  await row('kale.txt').click({ modifiers: ['ControlOrMeta'] });
+  await row('kale.txt').click({ modifiers: ['ControlOrMeta'] });
+  await window.keyboard.press('Delete');
+  await window.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expectFiles('kale.txt', 'peas.txt');
+});
+
 test('a file list that was pushed aside, or by a tool in a narrow window, comes back from the title bar', async () => {
   const { window, row } = await openGarden();
   await window.getByRole('separator', { name: 'Resize the file list' }).press('Home');

@@ -4,6 +4,7 @@ import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from '../workspace/data-workspace-props.ts';
 import type { EntryKind } from '../workspace/entry-names.ts';
+import { selectTransferableNodes } from '../workspace/file-clipboard.ts';
 import type { FileClipboardController } from '../workspace/use-file-clipboard-controller.ts';
 import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
@@ -98,7 +99,10 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
       setAction(createActionDraft(state, node, createPointerAnchor(event)));
     },
     onExplorerNodeAction(state, node, mode) {
-      setAction({ ...createActionDraft(state, node, createButtonAnchor(new DOMRect())), mode }); // a dialog has a place of its own
+      const draft = createActionDraft(state, node, createButtonAnchor(new DOMRect())); // a dialog has a place of its own
+      // The row with the focus may be the one that was just taken out of the selection.
+      const marked = mode === 'delete' ? selectTransferableNodes(state.selectedNodes) : [];
+      setAction({ ...draft, mode, nodes: marked.length > 0 ? marked : draft.nodes });
     },
     onExplorerRootContextMenu(_state, event: MouseEvent) {
       event.preventDefault();
