@@ -126,6 +126,17 @@ test('a new conversation that has died begins again, also after a reload', async
   await conversation.getByText('One').nth(1).waitFor();
 });
 
+test('what an agent has left running ends with its conversation', async () => {
+  const home = makeTestFolder();
+  installOpenCode(home, 'setsid sleep 4321 &');
+  const { application, window, conversation } = await talkTo('OpenCode', home, makeTestFolder());
+  await conversation.waitFor();
+  const left = () => application.processes().filter((pid) => nameOf(pid) === 'sleep 4321');
+  expect(left()).toHaveLength(1);
+  await window.getByRole('button', { name: 'Close OpenCode' }).click();
+  await expect.poll(left).toEqual([]);
+});
+
 test('what an agent forgets when it dies goes back to the draft', async () => {
   const home = makeTestFolder();
   installOpenCode(home);

@@ -48,8 +48,10 @@ export interface UtilityHostOptions {
 }
 
 const HEAP_MEGABYTES = 512;
-/** How long a host has for a tidy end. */
+/** How long a host that has failed has to end. */
 const MERCY_MS = 2_000;
+/** How long it has for a tidy end. An agent first ends what it runs in the background, and then that is looked for. */
+const TIDY_MS = { terminal: 2_000, agent: 8_000 };
 
 export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   const { identity, budget, onEvent } = options;
@@ -190,7 +192,7 @@ export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
     state = 'closing';
     clearInterval(watchdog);
     order({ type: 'terminate', generation });
-    const force = setTimeout(forceExit, MERCY_MS);
+    const force = setTimeout(forceExit, TIDY_MS[identity.kind]);
     const message = 'Execution process exit is not confirmed; its resource lease is retained.';
     const code = 'HOST_CLOSE_UNCONFIRMED';
     await waitAtMost(gone.promise, policy.closeTimeoutMs, message, code).finally(() => clearTimeout(force));
