@@ -32,8 +32,8 @@ interface ServiceOptions extends Pick<
   readonly programs: KnownPrograms;
 }
 
-/** An agent's own start, and all that it remembers of a long conversation. */
-const START_MS = 90_000;
+/** An agent's own start, in which its user may have to sign in, and all that it remembers of a long conversation. */
+const START_MS = 7 * 60_000;
 const COMPACT_MS = 150_000;
 
 /** Every conversation runs in a process of its own, and is known by its id. */

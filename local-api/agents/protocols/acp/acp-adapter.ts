@@ -4,6 +4,7 @@ import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
 import type { AgentCommand, AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { redactSecretText } from '../../agent-events/redaction.ts';
 import {
   conversationGone,
@@ -75,6 +76,8 @@ interface Turn {
 const SETTLE_MS = 75;
 /** A browser opens, and the user signs in there. */
 const SIGN_IN_MS = 5 * 60_000;
+/** It tells a long conversation again. */
+const LOAD_MS = 90_000;
 const MAX_COMMANDS = 500;
 /** By the reasons for which an agent stops; all others are good ones. */
 const OUTCOMES: Readonly<Record<string, AgentTurnOutcome>> = { cancelled: 'interrupted', refusal: 'failed' };
@@ -237,7 +240,8 @@ export function createAcpAdapter(
     replay = createAcpReplay();
     try {
       const params = { cwd: workspaceRoot, mcpServers: [], sessionId: storedId };
-      const answer = await started.request(method, params, { timeoutMs: 0 });
+      const opened = started.request(method, params, { timeoutMs: 0 });
+      const answer = await waitAtMost(opened, LOAD_MS, `${label} is silent.`, 'HOST_DELIVERY_UNKNOWN');
       if (answer['configOptions'] || answer['models'] || answer['modes']) config = readAcpConfig(answer);
       await delay(SETTLE_MS);
     } catch (error) {
