@@ -10,6 +10,7 @@ function converse(
   target: string | null = null,
   answer?: (commandId: string) => Promise<void>,
   others: object = {},
+  project: object = { rootPath: '/garden', generation: 'first' },
 ) {
   let lives = 0;
   const begin = async () => ({
@@ -42,7 +43,7 @@ function converse(
       },
       ...others,
     } as Partial<AgentDesktop> as AgentDesktop,
-    project: { rootPath: '/garden' } as never,
+    project: project as never,
     itemId: crypto.randomUUID(),
     runtimeId: 'aster',
     target,
@@ -100,6 +101,47 @@ test('what is written while an agent begins reaches it in its order', async () =
   });
   await begun;
   await expect.poll(() => heard).toEqual([['life 1', 'One\n\nTwo']]);
+});
+
+test('what is sent while its conversation begins is heard, whoever has gone on to another project by then', async () => {
+  const { conversation, heard } = converse();
+  const begun = conversation.start();
+  conversation.setDraft('One');
+  void conversation.send();
+  conversation.dispose();
+  await begun;
+  await expect.poll(() => heard).toEqual([['life 1', 'One']]);
+  expect(conversation.getState()).toMatchObject({ waiting: null, draft: { text: '' } });
+});
+
+test('what is sent while the former conversation still ends is meant for the new one', async () => {
+  const { promise: closing, resolve: end } = Promise.withResolvers<void>();
+  const { conversation, heard } = converse(null, undefined, { closeAgentSession: () => closing });
+  await conversation.start();
+  const begun = conversation.beginAnew();
+  conversation.setDraft('Hello');
+  void conversation.send();
+  end();
+  await begun;
+  await expect.poll(() => heard).toEqual([['life 2', 'Hello']]);
+});
+
+test('what was written in a new conversation comes back when its project was closed, and not before', async () => {
+  const createAgentSession = async () => ({
+    revision: 1,
+    session: { id: crypto.randomUUID(), instanceId: 'i', isConfirmed: false },
+    display: EMPTY_AGENT_DISPLAY,
+    capabilities: {},
+  });
+  const open = async (generation: string) => {
+    const project = { rootPath: '/orchard', generation };
+    const { conversation } = converse(null, undefined, { createAgentSession }, project);
+    await conversation.start();
+    return conversation;
+  };
+  (await open('first')).setDraft('Half a thought');
+  expect((await open('first')).getState().draft.text).toBe('');
+  expect((await open('second')).getState().draft.text).toBe('Half a thought');
 });
 
 test('prompts on their way to an agent are kept until it has them', async () => {

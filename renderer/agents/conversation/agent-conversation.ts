@@ -119,7 +119,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     setDraft(joinDrafts(draft, getState().draft));
   });
   const firstAgent = usableText(stored['runtimeId']) ?? options.runtimeId;
-  const { getState, subscribe, set } = createStateStore<ConversationState>({
+  const {
+    getState,
+    subscribe,
+    set: change,
+  } = createStateStore<ConversationState>({
     runtimeId: firstAgent,
     phase: 'starting',
     snapshot: null,
@@ -134,10 +138,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (kind !== 'agent' || !life.isThis({ id, instanceId })) return;
     lose(code === 'HOST_EXITED' ? null : { code, message });
   });
-
-  function change(next: Partial<ConversationState>): void {
-    if (!isDisposed) set(next);
-  }
 
   const references = createReferenceDrafts({
     desktop,
@@ -171,7 +171,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const { runtimeId, waiting, draft: written } = getState();
     const draft = joinDrafts(waiting, written);
     try {
-      storage.setItem(storageKey, JSON.stringify({ runtimeId, ...life.record(), draft }));
+      const record = { ...life.record(), generation: project.generation };
+      storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));
     } catch {
       // too much to be kept: who writes it must not notice
     }
@@ -187,6 +188,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (pause !== undefined) remember();
   }
   addEventListener('pagehide', rememberUnkept);
+
+  /** Not one that has gone with an earlier opening of the project. */
+  function isOpen(item: string): boolean {
+    return parseFields(storage.getItem(keyOf(item)))?.['generation'] === project.generation;
+  }
 
   const findUnfinished = (snapshot: AgentSessionSnapshot) =>
     unfinishedPrompts(snapshot).filter(({ id }) => !delivery.isReturned(id));
@@ -204,7 +210,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     change({ phase: 'starting', failure: null });
     if (life.storedId() === null && !words.hasDraft()) {
       words.claimDraft();
-      giveBack(takeLostWords(project.rootPath, (item) => storage.getItem(keyOf(item)) !== null));
+      giveBack(takeLostWords(project.rootPath, isOpen));
     }
     try {
       if (getState().snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
@@ -244,8 +250,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
         onLost: () => lose(null),
       });
       const { waiting } = getState();
+      if (waiting) void deliver(waiting);
       if (isDisposed) link.close();
-      else if (waiting) void deliver(waiting);
     } catch (error) {
       const { waiting, draft } = getState();
       change({
@@ -270,6 +276,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
   }
 
+  /** For another conversation, which also gets what is sent meanwhile. */
+  async function makeRoom(): Promise<void> {
+    const ending = endSession();
+    change({ phase: 'starting' });
+    await ending;
+  }
+
   async function fork(place: { readonly beforeTurnId?: string }): Promise<string | null> {
     let copy: string | null = null;
     await attempt(async () => void (copy = await life.copy(place)));
@@ -278,7 +291,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   /** Answers whether another conversation has taken the place of this one. */
   async function beginAnew(agent: string): Promise<boolean> {
-    if (life.record().sessionId !== null && !(await attempt(() => endSession()))) return false;
+    if (life.record().sessionId !== null && !(await attempt(makeRoom))) return false;
     const unanswered = words.leave();
     life.replace(NOBODY);
     change({ runtimeId: agent, snapshot: null, chosen: recallChoices(agent) });
@@ -297,9 +310,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (!model || !session) return;
     if (connectionOf(models, model) === connectionOf(models, session.selectedModel)) return;
     if (!display?.turn) {
-      const ending = endSession();
-      change({ phase: 'starting' }); // what is sent meanwhile waits for the next one
-      await ending;
+      await makeRoom();
       life.replace(NOBODY);
       return start();
     }
@@ -512,7 +523,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       storage.removeItem(storageKey);
       words.forget();
     },
-    /** Lets go of it; the agent works on. */
+    /** Lets go of it; the agent works on, and gets what it was sent before it was ready. */
     dispose() {
       rememberUnkept();
       removeEventListener('pagehide', rememberUnkept);
