@@ -12,6 +12,7 @@ import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
+import { forgetWords } from '../conversation/kept-words.ts';
 import { failureText } from '../failure-text.ts';
 import { usePreference } from '../../preferences/preference.ts';
 import { agentPreferences } from '../../preferences/preferences.ts';
@@ -185,6 +186,7 @@ export function HistoryBrowser({
               deleteNative,
               projectContext: project,
             });
+            forgetWords(deleted.id);
             drop(deleted.id);
           }}
         />
