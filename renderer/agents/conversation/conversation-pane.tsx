@@ -13,7 +13,7 @@ import type {
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { relativeHostPath } from '../../files/host-path.ts';
-import { AiResponseChanges } from '../../git/ai-changes/ai-response-changes.tsx';
+import { AiResponseChanges, useTurnEdits } from '../../git/ai-changes/ai-response-changes.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';
@@ -103,6 +103,11 @@ export function ConversationPane({
   const { displayName: ownName, version = '' } = snapshot?.runtime ?? {};
   const agentName = agent?.label ?? ownName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
+  const edits = useTurnEdits(desktop, {
+    rootPath: project.rootPath,
+    turnId: turn?.id ?? null,
+    isOver: runningTurnId === null,
+  });
   const { title: ownTitle = '', isConfirmed = false } = snapshot?.session ?? {};
   const firstTitle = snapshot || target === null ? agentName : context.snapshot.title;
   const title = ['', `${ownName} session`].includes(ownTitle) ? firstTitle : ownTitle; // it has no title yet
@@ -168,13 +173,13 @@ export function ConversationPane({
             agentName={agentName}
             iconKey={snapshot.runtime.id}
             endSlot={
-              <AiResponseChanges
-                desktop={desktop}
-                rootPath={project.rootPath}
-                turnId={turn?.id ?? null}
-                isOver={runningTurnId === null}
-                onOpenDocument={onOpenDocument}
-              />
+              edits && (
+                <AiResponseChanges
+                  request={edits}
+                  rootPath={project.rootPath}
+                  onOpenDocument={onOpenDocument}
+                />
+              )
             }
           />
         </ConversationContext>

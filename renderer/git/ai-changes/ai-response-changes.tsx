@@ -5,24 +5,21 @@ import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { activeDocument } from '../../files/active-document.ts';
 import { AiResponseChangesCard } from './ai-response-changes-card.tsx';
 
-interface AiResponseChangesProps {
-  readonly desktop: Pick<DesktopBridge, 'reviewTurnEdits'>;
+interface AnsweredTurn {
   readonly rootPath: string;
-  /** Of the latest turn; null as long as nothing was said. */
+  /** The latest one; null as long as nothing was said. */
   readonly turnId: string | null;
   readonly isOver: boolean;
-  readonly onOpenDocument: (rootPath: string, path: string) => void;
 }
 
-/** What was changed in the files for an answer. The list would jump about while the agent still writes. */
-export function AiResponseChanges({
-  desktop,
-  rootPath,
-  turnId,
-  isOver,
-  onOpenDocument,
-}: AiResponseChangesProps): ReactNode {
-  const active = useStoreState(activeDocument);
+/**
+ * What was changed in the files for an answer; null while the agent still writes, when the list would jump about. Whoever
+ * shows it must ask all the time, in sight or not: what is changed after the end of the turn belongs to others.
+ */
+export function useTurnEdits(
+  desktop: Pick<DesktopBridge, 'reviewTurnEdits'>,
+  { rootPath, turnId, isOver }: AnsweredTurn,
+): AiEditRequest | null {
   const [review, setReview] = useState<{ readonly turnId: string; readonly request: AiEditRequest | null }>();
 
   useEffect(() => {
@@ -37,15 +34,23 @@ export function AiResponseChanges({
     return () => void (isLeft = true);
   }, [desktop, rootPath, turnId, isOver]);
 
-  const isCurrent = isOver && review?.turnId === turnId;
+  return isOver && review?.turnId === turnId ? review.request : null;
+}
+
+interface AiResponseChangesProps {
+  readonly request: AiEditRequest;
+  readonly rootPath: string;
+  readonly onOpenDocument: (rootPath: string, path: string) => void;
+}
+
+/** The list of them, which knows the document that is open. */
+export function AiResponseChanges({ request, rootPath, onOpenDocument }: AiResponseChangesProps): ReactNode {
+  const active = useStoreState(activeDocument);
   return (
-    isCurrent &&
-    review.request && (
-      <AiResponseChangesCard
-        request={review.request}
-        activePath={active.rootPath === rootPath ? active.path : null}
-        onOpenFile={(path) => onOpenDocument(rootPath, path)}
-      />
-    )
+    <AiResponseChangesCard
+      request={request}
+      activePath={active.rootPath === rootPath ? active.path : null}
+      onOpenFile={(path) => onOpenDocument(rootPath, path)}
+    />
   );
 }
