@@ -77,7 +77,6 @@ export function createAppPreviewSession(apps: AppPreviewController | null, path:
   async function stop(): Promise<void> {
     if (!apps?.stop) return;
     const own = ++request;
-    pendingStarts.get(apps)?.delete(path); // it fails now; who runs the app again wants another one
     try {
       const runtime = await apps.stop(path);
       if (own === request)
@@ -133,7 +132,7 @@ function startOnce(apps: AppPreviewController, path: string): Promise<AppPreview
   pendingStarts.set(apps, starts);
   const pending = starts.get(path);
   if (pending) return pending;
-  const started = apps.start(path).finally(() => starts.get(path) === started && starts.delete(path));
+  const started = apps.start(path).finally(() => starts.delete(path));
   starts.set(path, started);
   return started;
 }
