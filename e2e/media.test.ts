@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
@@ -32,6 +32,8 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
       .toBuffer(),
   );
   await expect.poll(() => image.evaluate((each: HTMLImageElement) => each.naturalWidth)).toBe(50);
+  renameSync(path.join(project, 'beach.png'), path.join(project, 'coast.png'));
+  await page.getByRole('img', { name: 'coast.png' }).waitFor();
 
   await open('poster');
   await page.getByText('MarroVek can’t show this picture.').waitFor(); // drawing it would end the window

@@ -94,9 +94,13 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     }),
     readTexts: inFolder((rootPath, { paths }) => readTexts(rootPath, requireList(paths))),
 
-    getFileUrl: inFolder((rootPath, { path, ...options }, event) =>
-      addresses.addressFile(event, rootPath, { path: requirePath(path), ...options }),
-    ),
+    getFileUrl: inFolder(async (rootPath, given, event) => {
+      const path = requirePath(given.path);
+      const address = await addresses.addressFile(event, rootPath, { ...given, path });
+      // What is moved then stays open, like a text. A picture in a note is no document of its own.
+      if (given.purpose !== 'markdown-asset') await services.followers.watches.noteRead(rootPath, path);
+      return address;
+    }),
     createPreviewDocument: inFolder((rootPath, document, event) =>
       addresses.addressDocument(event, rootPath, document),
     ),
