@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { parentOfRelativePath } from '#local-api/files/path-policy.ts';
 import { isTemporaryName } from '#local-api/files/temporary-path.ts';
 import type { FolderTreeChange, FolderTreeWatch } from '#local-api/files/watch-each-folder.ts';
 import { watchFolderTree } from '#local-api/files/watch-folder-tree.ts';
@@ -28,6 +29,8 @@ type RearmReason = NonNullable<WorkspaceChange['reason']>;
 const DEBOUNCE_MS = 200;
 const LONGEST_WAIT_MS = 2000;
 const WORKSPACE_WATCH_MAX_PENDING_PATHS = 4096;
+/** They stand for more changes than that. */
+const MAX_FOLDERS = 256;
 const WORKSPACE_WATCH_REARM_MIN_DELAY_MS = 250;
 const WORKSPACE_WATCH_REARM_MAX_DELAY_MS = 30_000;
 
@@ -99,9 +102,11 @@ export function followFolder(
 
   function receive(kind: FolderTreeChange['kind'], path: string | null): void {
     lastKind = kind;
-    const isFull = pendingPaths?.size === WORKSPACE_WATCH_MAX_PENDING_PATHS;
-    if (path === null || (isFull && !pendingPaths?.has(path))) pendingPaths = null;
+    if (path === null) pendingPaths = null;
     else pendingPaths?.add(path);
+    if (pendingPaths && pendingPaths.size > WORKSPACE_WATCH_MAX_PENDING_PATHS) {
+      pendingPaths = findFolders(pendingPaths);
+    }
     listener.noticed({ rootPath, eventType: kind, path });
     debounce.touch();
   }
@@ -129,6 +134,20 @@ export function followFolder(
       if (rearmTimer !== null) clearTimeout(rearmTimer);
     },
   });
+}
+
+/**
+ * So much changes where a program installs or builds: its folders say enough, and whoever reads elsewhere is left alone.
+ * Null for too many entries on the top level.
+ */
+function findFolders(paths: Set<string>): Set<string> | null {
+  let folders = paths;
+  while (folders.size > MAX_FOLDERS) {
+    const above = new Set([...folders].map((each) => parentOfRelativePath(each) || each));
+    if (above.isSupersetOf(folders)) return null;
+    folders = above;
+  }
+  return folders;
 }
 
 /** The repository's own files have a watch of their own, and half-written ones are no news. */

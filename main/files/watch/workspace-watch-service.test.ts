@@ -74,8 +74,8 @@ test('no message names more changes than a page can take, and none is missed', a
   await Promise.all(names.map((name) => writeFile(at(name), '')));
   const toldPaths = () => toldTo(page).map(({ paths }) => paths as string[] | undefined);
   await vi.waitFor(() => {
-    const named = new Set(toldPaths().flatMap((paths) => paths ?? names)); // without paths, it may be any
-    expect(named.size).toBe(names.length);
+    const named = new Set(toldPaths().flatMap((paths) => paths ?? 'beds')); // without paths, it may be any
+    expect(named.has('beds') || names.every((name) => named.has(name))).toBe(true);
   });
   expect(Math.max(...toldPaths().map((paths) => paths?.length ?? 0))).toBeLessThanOrEqual(4096);
 });
