@@ -48,10 +48,11 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
     if (repository === null || !(await used).includes(repository.name)) return;
     if (Date.now() - (lastFetches.get(repository.name) ?? -Infinity) < FETCH_INTERVAL_MS) return;
     lastFetches.set(repository.name, Date.now());
-    const fetching = coordinator.tryRunAll([repositoryLockKey(repository.commonDir)], () =>
-      fetchWorkspaceGit(rootPath, { isUnasked: true }),
-    );
-    await fetching?.catch(() => {}); // there may be no network; the user has not asked
+    await coordinator.tryRunAll([repositoryLockKey(repository.commonDir)], async (wanted) => {
+      // There may be no network, and the user has not asked: a commit must not wait for the end of that.
+      await fetchWorkspaceGit(rootPath, { isUnasked: true, signal: wanted }).catch(() => {});
+      if (wanted.aborted) lastFetches.delete(repository.name);
+    });
   }
 
   async function isTrusted(rootPath: string): Promise<boolean> {

@@ -8,11 +8,13 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/run-test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { openTestServer } from '#local-api/test-server.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
@@ -66,6 +68,23 @@ beforeEach(async () => {
 });
 afterEach(() => {
   watch.closeAll();
+});
+
+test('no commit waits for news that nobody has asked for, from a remote that is silent', async () => {
+  let isSilent = false;
+  const asked = vi.fn((_: unknown, response: ServerResponse) => {
+    if (!isSilent) response.writeHead(404).end();
+  });
+  git('remote', 'add', 'origin', `${await openTestServer(asked)}/notes.git`);
+  await expect(ask('fetch')).rejects.toThrow('not found');
+  isSilent = true;
+  asked.mockClear();
+  const looking = ask('fetch-when-due');
+  await vi.waitUntil(() => asked.mock.calls.length > 0);
+  const start = performance.now();
+  await ask('commit', { message: 'First', allowEmpty: true });
+  expect(performance.now() - start).toBeLessThan(30_000); // half of git's patience
+  await looking;
 });
 
 test('from a change to a commit, each answer shows what has become of the repository', async () => {
