@@ -175,7 +175,9 @@ export class OpenDocument implements DocumentInputOwner {
     const { createFile } = this.#port;
     if (!createFile || !this.session) return;
     await createFolders(this.#port, getDataResourceParent(this.#path));
-    await createFile(this.#path, this.session.readText());
+    const content = this.session.readText();
+    await createFile(this.#path, content);
+    this.session.noteLastText({ content, version: null }); // it is read next
     this.input.refresh();
   }
 

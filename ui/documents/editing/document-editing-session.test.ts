@@ -389,6 +389,18 @@ test('a file that is deleted and comes back gets what had not been saved', async
   expect(editor.editable).toBe(true);
 });
 
+test('a file that goes during a save, and comes back with more, holds what was typed once', async () => {
+  const { type, answer, disk, session, read, text } = open('one');
+  type(' two');
+  await settle();
+  session.markStorageUnavailable({ message: 'gone' });
+  await answer();
+  disk.text += ' three';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one two three', 'one two three']);
+});
+
 test('a deleted file that gets the typed text anew holds it once', async () => {
   const { type, answer, disk, session, read, text } = open('one');
   type('!');

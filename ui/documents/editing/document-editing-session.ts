@@ -322,9 +322,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#write = write;
     this.#publish();
     void this.#persist(write).then((result) => {
-      if (this.#write === write) this.#write = null;
+      const isAwaited = this.#write === write;
+      if (isAwaited) this.#write = null;
       try {
         if (write.epoch === this.#epoch) this.#takeAnswer(write, result);
+        else if (isAwaited && result.ok) this.noteLastText({ ...write.text, version: result.version });
       } catch (error) {
         this.#fail(write, failureOf(error)); // an editor could not show what the file holds now
       }
@@ -471,6 +473,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#endEpoch(detail);
     this.#updateInput();
     this.#publish();
+  }
+
+  /** What the missing file held when it went, or has been made anew with: from there others go on when it is back. */
+  noteLastText({ content, version }: TextVersion): void {
+    if (this.#unavailable !== null) this.#stored.confirm(this.#stored.current, { content, version });
   }
 
   #endEpoch(failure?: Failure): void {
