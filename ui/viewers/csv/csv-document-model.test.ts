@@ -78,6 +78,15 @@ test('undo leads back over everything, letter for letter, and redo forward again
   }
 });
 
+test('undo and merging hold also in a table of very many rows', () => {
+  const text = '1,2\n'.repeat(250_000);
+  const model = new CsvDocumentModel('a.csv', text, ',');
+  model.applyStructureOperation(false, { type: 'delete-column', rowIndex: 0, columnIndex: 1 });
+  model.undo();
+  expect(read(model) === text).toBe(true);
+  expect(model.mergeContent('a,b\n', 'aa,b\n', `a,b\n${text}`) === `aa,b\n${text}`).toBe(true);
+});
+
 test('undo and redo leave the rows that a program adds meanwhile', () => {
   const model = new CsvDocumentModel('a.csv', 'id\n1\n', ',');
   model.setCell(1, 0, '10');

@@ -217,7 +217,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   }
 
   #replaceRows(from: number, old: StepSide, next: StepSide): void {
-    const rows = this.#state.rows.toSpliced(from, old.rows.length, ...next.rows);
+    const { rows: all } = this.#state;
+    const rows = [...all.slice(0, from), ...next.rows, ...all.slice(from + old.rows.length)];
     this.#publish({ ...this.#state, ...next, rows, revision: this.#nextRevision() });
   }
 

@@ -71,6 +71,7 @@ export class CsvModelRow {
   }
 
   with({ source = this.source, ending = this.ending, id = this.id }: Partial<CsvModelRow>): CsvModelRow {
+    if (source === this.source && ending === this.ending && id === this.id) return this;
     return new CsvModelRow(source, ending, this.delimiter, id, source === this.source ? this.#quoted : null);
   }
 
@@ -116,7 +117,8 @@ export function parseDelimitedText(content: string, delimiter: DelimitedTextDeli
     const from = starts[index]!;
     const to = starts[index + 1] ?? content.length;
     const isOpenEnd = index === starts.length - 1 && !isEnded;
-    const ending = isOpenEnd ? '' : /\r?.$/s.exec(content.slice(Math.max(from, to - 2), to))![0];
+    const isPair = to - from > 1 && content.startsWith('\r\n', to - 2);
+    const ending = isOpenEnd ? '' : isPair ? '\r\n' : content[to - 1]!;
     return new CsvModelRow(content.slice(from, to - ending.length), ending, delimiter, id);
   };
   const isLong = content.length > MAX_EDITED_LENGTH;

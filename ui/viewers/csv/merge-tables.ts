@@ -14,8 +14,8 @@ import { arrangeColumns, findMovedColumns, type Columns } from './moved-columns.
 interface Changes {
   /** In the order of the old rows; null for one that is gone. */
   readonly rows: readonly (CsvModelRow | null)[];
-  /** The new rows before each old one, and at last those at the end. */
-  readonly added: readonly (readonly CsvModelRow[])[];
+  /** The new rows by the place of the old one before which they stand. */
+  readonly added: ReadonlyMap<number, readonly CsvModelRow[]>;
 }
 
 /**
@@ -63,7 +63,7 @@ function losesText(old: DelimitedText, next: DelimitedText, columns: Columns, wi
     after.some((cell, column) => !kept.has(column) && cell !== '' && cell !== before[column]);
   return (
     rows.some((row, index) => row !== null && isLost(old.rows[index]!.cells, row.cells)) ||
-    (withNewRows && added.flat().some(({ cells }) => isLost([], cells)))
+    (withNewRows && [...added.values()].flat().some(({ cells }) => isLost([], cells)))
   );
 }
 
@@ -77,9 +77,10 @@ function mergeRows(
   const otherChanges = findChanges(old, other);
   const rows: CsvModelRow[] = [];
   for (let index = 0; index <= old.rows.length; index += 1) {
-    const [ownAdded, otherAdded] = [ownChanges.added[index]!, otherChanges.added[index]!];
-    rows.push(...otherAdded);
-    if (!hasSameRows(ownAdded, otherAdded)) rows.push(...ownAdded);
+    const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(index), otherChanges.added.get(index)];
+    const isSame = hasSameRows(ownAdded, otherAdded);
+    // One by one: a call takes only so many.
+    for (const added of isSame ? otherAdded : [...otherAdded, ...ownAdded]) rows.push(added);
     const row = old.rows[index];
     if (!row) break;
     const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!, isMineWanted);
@@ -93,14 +94,17 @@ function mergeRows(
 function findChanges({ rows: before }: DelimitedText, { rows: after }: DelimitedText): Changes {
   const places = alignRows(before, after);
   const rows: (CsvModelRow | null)[] = before.map(() => null);
-  const added: CsvModelRow[][] = [...before, null].map(() => []);
+  const added = new Map<number, CsvModelRow[]>();
   let next = 0;
   for (const [index, place] of places.entries()) {
-    if (place < 0) added[next]!.push(after[index]!);
-    else {
+    if (place >= 0) {
       rows[place] = after[index]!;
       next = place + 1;
+      continue;
     }
+    const beside = added.get(next);
+    if (beside) beside.push(after[index]!);
+    else added.set(next, [after[index]!]);
   }
   return { rows, added };
 }

@@ -1,4 +1,4 @@
-import type { DelimitedText, ParsedDelimitedText } from './delimited-text.ts';
+import type { CsvModelRow, DelimitedText, ParsedDelimitedText } from './delimited-text.ts';
 
 /** So many rows tell which column is which. */
 const TELLING_ROWS = 50;
@@ -15,10 +15,11 @@ export function findMovedColumns(
   next: ParsedDelimitedText,
 ): Columns | 'unknown' | null {
   const { columnCount } = old;
-  const kept = new Set(next.rows.map(({ source }) => source));
-  const whole = old.rows.filter(({ cells }) => cells.length === columnCount).slice(0, TELLING_ROWS);
-  const isWider = next.columnCount > 1 || columnCount > 1;
-  if (!isWider || whole.some(({ source }) => source !== '' && kept.has(source))) return null;
+  if (next.columnCount === 1 && columnCount === 1) return null;
+  const isWhole = ({ cells }: CsvModelRow): boolean => cells.length === columnCount;
+  const whole = [...old.rows.values().filter(isWhole).take(TELLING_ROWS)];
+  const sources = new Set(whole.map(({ source }) => source));
+  if (next.rows.some(({ source }) => source !== '' && sources.has(source))) return null;
 
   const pairs = whole.flatMap((row) => {
     const after = next.rows[old.rows.indexOf(row)];
