@@ -16,6 +16,7 @@ async function openGarden() {
     window,
     row,
     read: (name: string) => readFileSync(path.join(rootPath, name), 'utf8'),
+    write: (name: string) => writeFileSync(path.join(rootPath, name), ''),
     expectFiles: (...files: readonly string[]) =>
       expect
         .poll(() => readdirSync(rootPath, { recursive: true, encoding: 'utf8' }).toSorted())
@@ -70,6 +71,17 @@ test('a click shows a document, Enter and a double click go into it', async () =
   await expectFocus('textbox');
   await window.keyboard.type('Sweet ');
   await expect.poll(() => read('peas.txt')).toBe('Sweet peas.txt');
+});
+
+test('a double click goes into one file, also when it takes away what has failed before', async () => {
+  const { window, row, read, write } = await openGarden();
+  write('beds/beans.txt');
+  await row('beans.txt').dragTo(row('beds'));
+  await window.getByRole('alert').getByText('already').waitFor();
+  await row('kale.txt').dblclick();
+  await window.getByRole('textbox', { name: 'kale.txt' }).waitFor();
+  await window.keyboard.type('Sow ');
+  await expect.poll(() => read('kale.txt')).toBe('Sow kale.txt');
 });
 
 test('entries are renamed and deleted with the keyboard alone', async () => {

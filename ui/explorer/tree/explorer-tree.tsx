@@ -348,11 +348,6 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
           />
         </div>
       )}
-      {rootError !== null && nodes.length > 0 && (
-        <div className="explorer-tree-error-banner" role="alert" dir="auto">
-          {explainFailure(rootError, t)}
-        </div>
-      )}
       <div
         ref={scrollRef}
         className={joinClassNames('explorer-tree-scroll', edges.scrollable && 'is-scrollable')}
@@ -379,6 +374,12 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
           )}
         </div>
       </div>
+      {/* It goes with a click on a row. From above the rows, it would leave another one to the second click. */}
+      {rootError !== null && nodes.length > 0 && (
+        <div className="explorer-tree-error-banner" role="alert" dir="auto">
+          {explainFailure(rootError, t)}
+        </div>
+      )}
     </div>
   );
 }
