@@ -141,7 +141,7 @@ export function HistoryBrowser({
             onDelete={() => setDeleted(session)}
           />
         ))}
-        {sessions !== null && shown.length === 0 && !isLooking && !permission && (
+        {sessions !== null && shown.length === 0 && !isLooking && !(isEmpty && permission) && (
           <li className="agent-history-empty">{t('agent.history.empty')}</li>
         )}
       </ul>
