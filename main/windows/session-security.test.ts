@@ -49,9 +49,12 @@ test.each([
   ['https://localhost/delete', false],
 ])('a picture in a document may come from %s, also when its server says so: %j', async (address, allowed) => {
   const page = await openGuardedPage();
-  const answer = page.fetch(address, { kind: 'image' });
-  await (allowed ? expect(answer).resolves.toBeInstanceOf(Response) : expect(answer).rejects.toThrow());
-  // A page that somebody looks at in a frame has its own.
+  const preview = page.addFrame({ address: 'marrovek-local://file/token/document-projection/page.html' });
+  for (const from of [{ kind: 'image' }, { kind: 'style', frame: preview }] as const) {
+    const answer = page.fetch(address, from);
+    await (allowed ? expect(answer).resolves.toBeInstanceOf(Response) : expect(answer).rejects.toThrow());
+  }
+  // An app has its own.
   const frame = page.addFrame({ address: 'http://localhost:8080/' });
   await expect(page.fetch(address, { kind: 'image', frame })).resolves.toBeInstanceOf(Response);
 });

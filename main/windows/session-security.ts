@@ -19,20 +19,22 @@ export function installEmbeddedContentSessionSecurity(session: WebSession, appli
     request({ address, kind, frame, referrer }) {
       // The frame of a late request may be gone; its referrer still tells where it came from.
       if (isEmbeddedPdfFrame(frame) || isPdfViewerAddress(referrer)) return isAllowedPdfResource(address);
-      return !isPictureOfPage(kind, frame) || isAllowedPicture(address, applicationUrl);
+      return !isOfDocument(kind, frame) || isAllowedInDocument(address, applicationUrl);
     },
   });
 }
 
-function isPictureOfPage(kind: RequestKind, frame: Frame | null): boolean {
-  return (kind === 'image' || kind === 'media') && !frame?.parent;
+/** Pictures in the page itself, and all that a web page of a project names while it is only looked at. */
+function isOfDocument(kind: RequestKind, frame: Frame | null): boolean {
+  if (frame?.parent) return frame.address.startsWith('marrovek-local:');
+  return kind === 'image' || kind === 'media';
 }
 
 /**
  * Documents name pictures of the web, which load as soon as they are opened. Their servers can lead on to anywhere: never
  * to this machine and its network, where a request alone may change something.
  */
-function isAllowedPicture(address: string, applicationUrl: string): boolean {
+function isAllowedInDocument(address: string, applicationUrl: string): boolean {
   const url = URL.parse(address);
   const isFromWeb = url && /^https?:$/.test(url.protocol) && url.origin !== new URL(applicationUrl).origin;
   return !isFromWeb || parseWebEmbedAddress(address) !== null;
