@@ -142,7 +142,8 @@ test('a page that opens without a question reaches nothing but itself and the we
     const open = await Promise.all(Object.entries(doors).map(async ([name, knock]) => {
       try { await knock(); return name; } catch { return null; }
     }));
-    document.querySelector('output').textContent = 'Open: ' + open.filter(Boolean).join(', ');`;
+    document.querySelector('output').textContent = 'Open: ' + open.filter(Boolean).join(', ');
+    onclick = () => [1, 2, 3].forEach((page) => window.open('https://example.org/' + page));`;
   const rootPath = makeProject({
     'secret.txt': 'secret',
     'site/.env': 'secret',
@@ -154,10 +155,12 @@ test('a page that opens without a question reaches nothing but itself and the we
   const window = await application.window();
   await window.locator('[role="treeitem"]', { hasText: 'marrovekapp' }).click();
   const page = frameOf(window, 'site');
-  await page.getByText('Open: what lies beside it', { exact: true }).waitFor();
+  await page.getByText('Open: what lies beside it', { exact: true }).click();
+  await vi.waitFor(() => expect(application.opened()).toHaveLength(1));
   await page
     .locator('output')
     .evaluate((_, address) => void (location.href = address), `http://${other}/page`);
   await page.locator('output').waitFor({ state: 'detached' });
   expect(heard).toEqual([]);
+  expect(application.opened()).toEqual([{ kind: 'address', target: 'https://example.org/1' }]);
 });

@@ -18,5 +18,6 @@ export interface BridgeSetup extends PageSetup {
     readonly input: string;
     readonly rightsEnded: string;
     readonly files: string;
+    readonly spendPress: string;
   };
 }

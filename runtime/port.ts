@@ -166,7 +166,8 @@ export interface Page extends Source<PageEvents> {
   /** The page does not see these key presses (first press only); the listener does. */
   claimKeys(keys: readonly KeyPress[], listener: (key: KeyPress) => void): Off;
   addStyle(css: string): Promise<Off>;
-  hasUserActivation(): Promise<boolean>;
+  /** Whether its user has just pressed something in it. Each press counts once. */
+  spendPress(): Promise<boolean>;
   /** The page finds these files and folders of the machine in its file field of that name, and can give them to a drag. */
   holdFiles(fieldName: string, paths: readonly string[]): Promise<void>;
   mute(muted: boolean): void;
@@ -181,7 +182,7 @@ export interface PageEvents {
   navigate: Refusable & { address: string; frame: Frame; redirect: boolean };
   /** The main frame leaves its document or moves within it. */
   navigating: { sameDocument: boolean };
-  /** The page asked for a new window; it never gets one. */
+  /** The page asked for a new window; it never gets one. A frame in it, and a view, can ask once after each press. */
   'new-window': { address: string };
   /** Mouse input of the page; refuse() works on child views only. */
   pointer: Refusable & PointerInput;

@@ -18,13 +18,19 @@ import type { createKeyClaims } from './claimed-keys.ts';
 import { evaluate, type DevToolsSession, type Protocol } from './devtools-connection.ts';
 import type { DocumentLinks } from './document-links.ts';
 import { holdFiles, type BridgeContext } from './native-paths.ts';
-import { createPageFrames } from './page-frames.ts';
+import { createFrame, createPageFrames } from './page-frames.ts';
 import { followConsole } from './page-console.ts';
 import { createPageLoads, type PageLoads } from './page-loads.ts';
 import { createPagePointer } from './page-pointer.ts';
 import { applyPermissions } from './page-permissions.ts';
 import { watchPulse } from './page-pulse.ts';
-import { BRIDGE_BINDING, BRIDGE_WORLD, createPageScripts, type PageScripts } from './page-scripts.ts';
+import {
+  BRIDGE_BINDING,
+  BRIDGE_WORLD,
+  createPageScripts,
+  SPEND_PRESS,
+  type PageScripts,
+} from './page-scripts.ts';
 import { prepareContent, type ContentOwner, type Verdict } from './page-sessions.ts';
 import { addStyleSheet, capturePage, muteScript } from './page-surface.ts';
 import type { WebSessions } from './web-session.ts';
@@ -132,7 +138,7 @@ export function createBrowserPage(
     claimKeys: (keys: readonly KeyPress[], listener: (key: KeyPress) => void) =>
       claimKeys(page, keys, listener),
     addStyle: async (css: string) => addStyleSheet(context(), css),
-    hasUserActivation: () => run<boolean>('navigator.userActivation.isActive'),
+    spendPress: () => run<boolean>(`${SPEND_PRESS}()`),
     holdFiles: async (fieldName: string, paths: readonly string[]) => holdFiles(context(), fieldName, paths),
     mute(value: boolean) {
       muted = value;
@@ -263,7 +269,9 @@ export function createBrowserPage(
     const isOwnLoad = isDocument && frameId === mainFrameId && !redirect && loads.isOwn(request.url);
     if (isDocument && !isOwnLoad) {
       const address = webSession.ownAddress(request.url);
-      const asked = createRefusable({ address, frame: frame ?? frames.main, redirect });
+      // A frame can go while its request waits here. It must not pass for the page itself.
+      const asking = frameId === mainFrameId ? frames.main : (frame ?? createFrame('', '', frames.main));
+      const asked = createRefusable({ address, frame: asking, redirect });
       events.emit('navigate', asked.event);
       if (asked.isRefused()) return { fail: 'Aborted' };
     }

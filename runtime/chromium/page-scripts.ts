@@ -17,6 +17,8 @@ export const RIGHTS_ENDED_BINDING = '__marrovekRightsEnded';
 
 /** A function of the bridge world: the files that it keeps under a number. */
 export const FILES_OF_BATCH = '__marrovekFiles';
+/** Another one: whether its user has just pressed something. Each press counts once. */
+export const SPEND_PRESS = '__marrovekSpendPress';
 
 export interface PageScripts {
   /** Runs first, in the page's own world. */
@@ -56,6 +58,7 @@ export function createPageScripts({ bridge, ...options }: PageScriptOptions): Pa
       input: INPUT_BINDING,
       rightsEnded: RIGHTS_ENDED_BINDING,
       files: FILES_OF_BATCH,
+      spendPress: SPEND_PRESS,
     },
   };
   const script = bridge === null ? 'null' : `(defineBridge) => {\n${readFileSync(bridge.file, 'utf8')}\n}`;

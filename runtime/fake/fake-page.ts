@@ -124,7 +124,11 @@ export function createFakePage(options: PageOptions, { id, session, requests }: 
       styles.add(style);
       return () => void styles.delete(style);
     },
-    hasUserActivation: async () => activated,
+    async spendPress() {
+      const isPressed = activated;
+      activated = false;
+      return isPressed;
+    },
     async holdFiles(fieldName: string, paths: readonly string[]) {
       heldFiles[fieldName] = paths;
     },

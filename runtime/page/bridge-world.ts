@@ -3,7 +3,12 @@ import type { BridgeKit } from '../port.ts';
 import { RUNTIME_CHANNELS } from '../socket-messages.ts';
 import { holdClaimedKeys } from './parts/claimed-keys.ts';
 import { openDocumentSocket } from './parts/document-socket.ts';
-import { endRightsOfFrames, takeKeyboardWhenPressed } from './parts/frame-rights.ts';
+import {
+  endRightsOfFrames,
+  hideHandovers,
+  spendPress,
+  takeKeyboardWhenPressed,
+} from './parts/frame-rights.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
 import { reportInput } from './parts/report-input.ts';
 import { giveOthersTheirTurn } from './parts/turns-between-keys.ts';
@@ -17,9 +22,11 @@ declare const marrovekBridge: BridgeScript | null;
 const { names } = marrovekSetup;
 const page = joinWorlds(meetPageWorld(), 'bridge', (name, value) => {
   // Frames show what others have made: like the browser itself, they open nothing that no user has asked for.
-  const isAsked = window === parent || navigator.userActivation.isActive;
-  if (name === 'new-window' && isAsked) tellBrowser(names.newWindow, String(value));
+  const isAsked = () => window === parent || spendPress();
+  if (name === 'new-window' && isAsked()) tellBrowser(names.newWindow, String(value));
 });
+hideHandovers();
+Object.defineProperty(window, names.spendPress, { value: spendPress });
 reportInput(() => tellBrowser(names.input, ''));
 giveOthersTheirTurn();
 if (window === parent) endRightsOfFrames(() => tellBrowser(names.rightsEnded, ''));

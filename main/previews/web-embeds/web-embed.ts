@@ -34,8 +34,8 @@ export function createWebEmbed(
   });
 
   /** Only what somebody has clicked leads anywhere, and it leads to the browser. */
-  async function openOutside(target: string): Promise<void> {
-    const isClicked = await page.hasUserActivation().catch(() => false);
+  async function leave(target: string): Promise<void> {
+    const isClicked = await page.spendPress().catch(() => false);
     if (isClicked && !page.destroyed) externalNavigation.openDetached(target);
   }
 
@@ -43,9 +43,9 @@ export function createWebEmbed(
     const isInside = event.frame !== page.mainFrame; // the rule for requests judges it
     if (isInside || (event.redirect && isOwnSite(event.address))) return;
     event.refuse();
-    if (!event.redirect) void openOutside(event.address);
+    if (!event.redirect) void leave(event.address);
   });
-  page.on('new-window', (event) => void openOutside(event.address));
+  page.on('new-window', ({ address: target }) => void externalNavigation.openDetached(target));
 
   return Object.freeze({
     async load() {

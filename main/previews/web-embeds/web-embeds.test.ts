@@ -92,8 +92,11 @@ test('a page reaches the web, not this network, and leads outside only by a clic
 
   expect(await inside.navigate('https://films.example/2')).toBe(false);
   inside.activate();
-  inside.openWindow('https://films.example/3');
-  await vi.waitFor(() => expect(openDetached.mock.calls).toEqual([['https://films.example/3']]));
+  for (const film of [3, 4]) expect(await inside.navigate(`https://films.example/${film}`)).toBe(false);
+  inside.openWindow('https://films.example/5');
+  await vi.waitFor(() =>
+    expect(openDetached.mock.calls).toEqual([['https://films.example/3'], ['https://films.example/5']]),
+  );
 });
 
 test('the document hears when a page has crashed, and may show it again', async () => {

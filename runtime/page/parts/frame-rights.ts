@@ -20,11 +20,7 @@ export function endRightsOfFrames(report: () => void): void {
   let home: HTMLElement | null = null;
 
   function endRights(): void {
-    if (!navigator.userActivation.isActive) return;
-    // Who hands a right over pays for it with the last press or key, and all frames of the window pay with him.
-    const options = { targetOrigin: '/', delegate: 'fullscreen' };
-    postMessage(HANDOVER, options);
-    if (!isInFrame) report();
+    if (spendPress() && !isInFrame) report();
   }
 
   function comeBack(): void {
@@ -53,12 +49,6 @@ export function endRightsOfFrames(report: () => void): void {
     });
   }
 
-  addEventListener(
-    'message',
-    // What others send can be large, and takes its time only when it is read.
-    (event) => event.source === window && event.data === HANDOVER && event.stopImmediatePropagation(),
-    true,
-  );
   addEventListener('focus', ({ target }) => target === window && comeBack(), true);
   addEventListener(
     'blur',
@@ -71,6 +61,25 @@ export function endRightsOfFrames(report: () => void): void {
   );
   // Before the press that brings the keyboard back, so that the frame has heard by then.
   addEventListener('pointermove', () => isInFrame && endRights(), true);
+}
+
+/** To be called before any script of the page runs. */
+export function hideHandovers(): void {
+  addEventListener(
+    'message',
+    // What others send can be large, and takes its time only when it is read.
+    (event) => event.source === window && event.data === HANDOVER && event.stopImmediatePropagation(),
+    true,
+  );
+}
+
+/** Whether its user has just pressed something, which allows one thing. */
+export function spendPress(): boolean {
+  if (!navigator.userActivation.isActive) return false;
+  // Who hands a right over pays for it with the last press or key, and all frames of the window pay with him.
+  const options = { targetOrigin: '/', delegate: 'fullscreen' };
+  postMessage(HANDOVER, options);
+  return true;
 }
 
 /** A frame that is pressed has the keyboard, whatever its page does with the press. So it also loses it again. */
