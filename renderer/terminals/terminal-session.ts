@@ -8,7 +8,9 @@ import {
   normalizeTerminalSize,
   type TerminalSession as StartedTerminal,
 } from '#shared/terminals/terminal-records.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { tabElementId } from '#ui/auxiliary-workbench/tabs/tab-strip.tsx';
+import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { createTerminalActivityTracker } from './terminal-activity.ts';
 import { readTerminalAppearance } from './terminal-appearance.ts';
@@ -70,8 +72,16 @@ const EDGES = { width: 32, height: 8 };
 /** The shell hears of a new size when the pane rests. */
 const RESIZE_REST_MS = 60;
 
-/** A command can bring an older text back, as "git stash" does: what was typed just before has to go with it. */
-function expectOtherTexts(): void {
+/** A drive that does not answer must not keep the shell waiting. */
+const SAVE_MS = 500;
+
+/**
+ * A command reads what was typed just before, and can bring an older text back, as "git stash" does: then that has to go
+ * with it.
+ */
+async function settleDocuments(): Promise<void> {
+  const saving = flushActiveDocumentSessions('document-switch'); // no document ends
+  await waitAtMost(saving, SAVE_MS, 'Saving takes too long.').catch(() => {}); // the document tells
   for (const { session } of getOpenDocuments()) session?.expectOtherText();
 }
 
@@ -89,6 +99,8 @@ export function createTerminalSession({
   let lastSize = '';
   let resizeTimer: ReturnType<typeof setTimeout> | undefined;
   let appearance = readTerminalAppearance(container);
+  /** Keys keep their order. */
+  let lastInput = Promise.resolve();
 
   const isShell = (launcherId ?? 'shell') === 'shell';
   // Of a shell nobody knows whether it works or waits.
@@ -99,8 +111,10 @@ export function createTerminalSession({
     appearance,
     onInput(data) {
       activity?.beginPresentationRefresh();
-      if (isShell && data.includes('\r')) expectOtherTexts();
-      client.write(data);
+      const isCommand = isShell && data.includes('\r');
+      lastInput = lastInput
+        .then(() => (isCommand ? settleDocuments() : undefined))
+        .then(() => client.write(data));
     },
     onExit({ code, signal }) {
       activity?.reset();
