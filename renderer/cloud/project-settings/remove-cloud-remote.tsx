@@ -11,7 +11,7 @@ import type { CloudPageProps } from '../dialog/cloud-page-props.ts';
 import { findCloudPlace } from '../project/cloud-project-context.ts';
 
 /** Parts the folder from its project. Both stay as they are. */
-export function RemoveCloudRemote({ workspace, git }: CloudPageProps): ReactNode {
+export function RemoveCloudRemote({ workspace, git, onShow }: CloudPageProps): ReactNode {
   const { t } = useLocalization();
   const { desktop, publishing } = useCloud();
   const place = findCloudPlace(useStoreState(git).status?.remotes ?? null);
@@ -30,6 +30,7 @@ export function RemoveCloudRemote({ workspace, git }: CloudPageProps): ReactNode
       setIsAsked(false);
       publishing?.noteRemoval(workspace.path);
       git.refresh();
+      onShow('contents'); // where whoever publishes it anew sees what is there then
     } catch (reason) {
       setError(explainFailure(reason, t));
     }
