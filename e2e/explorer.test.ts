@@ -56,7 +56,7 @@ test('entries are moved together, duplicated, and cut and pasted, and the explor
 });
 
 test('a click shows a document, Enter and a double click go into it', async () => {
-  const { window, row, read } = await openGarden();
+  const { window, row, read, write } = await openGarden();
   const expectFocus = (role: string) =>
     expect.poll(() => window.evaluate(() => document.activeElement?.getAttribute('role'))).toBe(role);
   await row('kale.txt').click();
@@ -71,6 +71,10 @@ test('a click shows a document, Enter and a double click go into it', async () =
   await expectFocus('textbox');
   await window.keyboard.type('Sweet ');
   await expect.poll(() => read('peas.txt')).toBe('Sweet peas.txt');
+
+  write('beds/oats.txt');
+  await row('beds').dblclick();
+  await row('oats.txt').click();
 });
 
 test('a double click goes into one file, also when it takes away what has failed before', async () => {

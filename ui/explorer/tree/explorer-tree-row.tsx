@@ -90,7 +90,8 @@ export const TreeNodeRow = memo(
       event.stopPropagation();
       const intent = { additive: event.metaKey || event.ctrlKey, range: event.shiftKey };
       actions.selectNode(node, intent);
-      if (isFolder && !intent.additive && !intent.range) actions.toggleFolder(node, !expanded);
+      const isSecond = event.detail === 2; // a double click opens a folder, and does not close it again
+      if (isFolder && !isSecond && !intent.additive && !intent.range) actions.toggleFolder(node, !expanded);
     };
     const onKeyDown = (event: KeyboardEvent): void => {
       if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
