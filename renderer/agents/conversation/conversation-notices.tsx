@@ -72,7 +72,7 @@ export function ConversationNotices({
       )}
       {failure && !hindrance && (
         <div className="agent-notice" role="alert">
-          <span dir="auto">
+          <span dir="auto" data-mv-scrollbar="panel">
             {failureText(failure, t, agentName)}
             {phase === 'failed' && failure.code && <small dir="ltr">{failure.code}</small>}
           </span>
