@@ -17,6 +17,8 @@ interface ReplaceSteps {
    * into the old file, and puts it back: it would be gone with those words.
    */
   readonly notices?: 'moves' | 'moves and writes';
+  /** Takes over the old file, still open, where something was to be noticed. */
+  takeReplaced?(old: FileHandle, next: FileMark): Promise<void>;
 }
 
 const UNCHANGED = -1;
@@ -39,6 +41,7 @@ export async function replaceFile(
   return prepareBeside(filePath, async (temporary, folder) => {
     const opening =
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
+    let isTaken = false;
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps);
       const old = await opening;
@@ -56,9 +59,11 @@ export async function replaceFile(
         await rename(temporary, filePath);
         throw versionConflict();
       }
+      isTaken = old !== null && steps.takeReplaced !== undefined;
+      if (isTaken) void steps.takeReplaced!(old!, mark).catch(() => {}); // the folder may have gone since
       return mark;
     } finally {
-      void (await opening)?.close().catch(() => {}); // nobody waits for it
+      if (!isTaken) void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
 }

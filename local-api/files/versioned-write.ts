@@ -4,6 +4,7 @@ import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from './explained-failure.ts';
 import type { FileMark } from './file-mark.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
+import { bringLateWrites } from './late-writes.ts';
 import { holdsBytes, readRegularFile } from './regular-file.ts';
 import { replaceFile, versionConflict } from './replace-file.ts';
 
@@ -57,6 +58,7 @@ export async function writeWorkspaceFileAtomic(
   assertReplaceable?: (bytes: Uint8Array) => void,
 ): Promise<SavedFile> {
   let version = '';
+  let replaced: Uint8Array | null = null;
   const mark = await replaceFile(filePath, content, mode & PERMISSION_BITS, {
     group: gid,
     notices: expected === null ? 'moves' : 'moves and writes',
@@ -66,9 +68,13 @@ export async function writeWorkspaceFileAtomic(
     async beforeReplacing() {
       if (expected === null && !assertReplaceable) return;
       // At the last moment: writing took time, and another program may have saved meanwhile.
-      const replaced = await assertWorkspaceFileVersion(filePath, expected);
+      replaced = await assertWorkspaceFileVersion(filePath, expected);
       assertReplaceable?.(replaced);
     },
+    takeReplaced: async (old, successor) =>
+      replaced
+        ? bringLateWrites(old, { content: replaced, successor }, serializeWorkspaceWrite)
+        : old.close(),
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
   return { version, mark };

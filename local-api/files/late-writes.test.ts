@@ -1,0 +1,37 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
+import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from './versioned-write.ts';
+
+const read = (file: string) => readFileSync(file, 'utf8');
+
+async function save(file: string, text: string): Promise<void> {
+  const before = getWorkspaceFileVersion(readFileSync(file));
+  await writeWorkspaceFileAtomic(file, Buffer.from(text), statSync(file), before);
+}
+
+/** Keeps the file open, and adds to it what it is given. */
+const LOGGER = `
+  const file = require('fs').openSync(process.argv[1], 'a');
+  process.stdin.on('data', (text) => require('fs').writeSync(file, text));
+  console.log('ready');`;
+
+test.runIf(process.platform === 'linux')(
+  'what a program adds to a file that it has kept open stays, however often others save',
+  async () => {
+    const file = path.join(makeTestFolder(), 'server.log');
+    writeFileSync(file, 'one\n');
+    const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
+    await once(logger.stdout, 'data');
+    await save(file, 'One\n');
+    await save(file, 'ONE\n');
+    logger.stdin.write('two\n');
+    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'), 5000);
+    await save(file, 'ONE\nTWO\n');
+    logger.stdin.end('three\n');
+    await vi.waitFor(() => expect(read(file)).toBe('ONE\nTWO\nthree\n'), 5000);
+  },
+);
