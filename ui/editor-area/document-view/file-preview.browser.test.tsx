@@ -263,7 +263,7 @@ test('a document that shows at a second place is edited there, and then at the f
 test('a merge conflict is settled with one click, which undo takes back', async () => {
   const conflict = 'a\r\n<<<<<<< ours\r\n1\r\n=======\r\n2\r\n>>>>>>> theirs\r\nb';
   const { files } = open({ 'a.txt': conflict });
-  await page.getByRole('button', { name: 'Keep theirs' }).click();
+  await page.getByRole('button', { name: 'Keep second version' }).click();
   await vi.waitFor(() => expect(files['a.txt']).toBe('a\r\n2\r\nb'));
   await userEvent.keyboard('{Control>}z{/Control}');
   await vi.waitFor(() => expect(files['a.txt']).toBe(conflict));
