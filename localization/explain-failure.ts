@@ -46,6 +46,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   NOT_PDF: 'common.failure.notPdf',
   NO_FILE_DIALOG: 'common.failure.noFileDialog',
   NO_PROGRAM: 'common.failure.noProgram',
+  ONLY_FILES: 'common.failure.onlyFiles',
   OPEN_ELSEWHERE: 'common.failure.openElsewhere',
   OTHER_PROJECT: 'common.failure.otherProject',
   PAGE_CRASHED: 'common.failure.pageCrashed',

@@ -1,4 +1,4 @@
-import type { Failure } from '../coded-error.ts';
+import { codedError, type Failure } from '../coded-error.ts';
 import { request, type MembersOf } from '../bridge-member.ts';
 import type { TextChange } from './text-change.ts';
 import type { FolderOutline, WorkspaceNode, WorkspaceTextFile } from './workspace-file-records.ts';
@@ -125,7 +125,7 @@ export const workspaceFileBridge = {
     ImportTarget & { sourcePaths: readonly string[] }
   >('workspace:import-entries', ({ files, ...rest }, pathOf) => {
     const sourcePaths = files.map(pathOf).filter((path) => path !== '');
-    if (sourcePaths.length === 0) throw new Error('No dropped files could be resolved.');
+    if (sourcePaths.length === 0) throw codedError('ONLY_FILES', 'No dropped files could be resolved.');
     return { ...rest, sourcePaths };
   }),
   deleteEntry: request<Entry, EntryPlace>('workspace:delete-entry'),
