@@ -261,6 +261,20 @@ test('a program that sorts the lines doubles none that was just typed', async ()
   expect(session.getState().hasReplacedText).toBe(false);
 });
 
+test('a slow program takes nothing back that was saved before a slip in another line was put right', async () => {
+  const { type, answer, text, disk, read, editor } = open('one\ntwo\nthree\n');
+  type('four\n');
+  await answer();
+  type('x', 3);
+  await answer();
+  editor.moveHistory('undo');
+  await answer();
+  disk.text = 'one\ntwo\n3\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\n3\nfour\n', 'one\ntwo\n3\nfour\n']);
+});
+
 test('an older text that comes a while after the last save may be wanted, and the saved words can be had back', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());

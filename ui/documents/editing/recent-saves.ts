@@ -52,6 +52,7 @@ export class RecentSaves {
 
     let [base, fewest] = [stored, changes + 1];
     const lines = new Set(written.split('\n'));
+    let unread: readonly string[] = [];
     let [earlier, needed] = [stored, changes];
     for (const { undo, savedAt } of this.#saves.toReversed()) {
       if (now - savedAt > PROGRAM_MS) {
@@ -60,8 +61,9 @@ export class RecentSaves {
       }
       const later = earlier;
       earlier = applyTextChange(later, undo);
-      if (hasNewLine(lines, earlier, later)) break; // it has read the later one
-      needed = countChangedWords(earlier, written);
+      unread = findMissingLines([...unread, ...findAddedLines(earlier, later)], earlier, lines);
+      // With a line that only later texts have, it has read one of these.
+      needed = unread.length > 0 ? Infinity : countChangedWords(earlier, written);
       const saved = countChangedWords(earlier, stored);
       if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
     }
@@ -69,9 +71,15 @@ export class RecentSaves {
   }
 }
 
-/** Whether one of the lines stands in the later text and not in the earlier one, wherever a program has moved it since. */
-function hasNewLine(lines: ReadonlySet<string>, earlier: string, later: string): boolean {
-  return findChangedLines(earlier, later)
-    .flatMap(({ added }) => added.split('\n'))
-    .some((line) => line.trim() !== '' && lines.has(line) && !earlier.split('\n').includes(line));
+const findAddedLines = (before: string, after: string): readonly string[] =>
+  findChangedLines(before, after).flatMap(({ added }) => added.split('\n'));
+
+/** Those that a program has written and `text` lacks, wherever it has moved them. */
+function findMissingLines(
+  lines: readonly string[],
+  text: string,
+  written: ReadonlySet<string>,
+): readonly string[] {
+  const isIn = (line: string): boolean => `\n${text}\n`.includes(`\n${line}\n`);
+  return lines.filter((line) => line.trim() !== '' && written.has(line) && !isIn(line));
 }
