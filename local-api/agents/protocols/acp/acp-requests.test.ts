@@ -31,3 +31,24 @@ test.for([
   const [approval] = display.get().approvals;
   expect(approval!.command ?? approval!.reason).toContain(shown);
 });
+
+test('whoever allows a command for the conversation allows no other one, also where only its description names it', async () => {
+  const display = createLiveDisplay();
+  const turn = createAcpTurn('turn');
+  display.apply(turn.event('turn.started', {}));
+  const requests = createAcpRequests('Agent', display.apply);
+  const options = [{ optionId: 'once', kind: 'allow_once' }];
+  const ask = (toolCallId: string, rawInput: object) => {
+    const toolCall = { toolCallId, title: 'Shell', kind: 'execute', rawInput };
+    return requests.askPermission({ toolCall, options }, turn);
+  };
+  const countQuestions = () => display.get().approvals.length;
+  const first = ask('1', { description: 'List the notes' });
+  requests.decide(display.get().approvals[0]!.requestId, 'acceptForSession');
+  await first;
+  const before = countQuestions();
+  void ask('2', { description: 'List the notes' });
+  expect(countQuestions()).toBe(before);
+  void ask('3', { description: 'Delete the notes' });
+  expect(countQuestions()).toBe(before + 1);
+});

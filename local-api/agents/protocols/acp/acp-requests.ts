@@ -46,7 +46,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const asked = {
       tool: title,
       input,
-      isCommand: kind === 'command',
+      isCommand: kind === 'command' && commandOf(input) !== null, // otherwise the description may be all that it says
       ...(kind === 'file-change' && { changedPath: paths.join('\n') }),
     };
     if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
