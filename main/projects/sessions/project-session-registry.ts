@@ -27,8 +27,8 @@ interface WindowEntry {
 const MAX_CLOSED_RECORDS = 256;
 
 /**
- * Which window holds which project folder. No project and no folder belongs to two windows; a window keeps its
- * projects while it shows other folders, until they are closed.
+ * Which window holds which project folder. No folder belongs to two windows, and no project either, unless its folder was
+ * moved while one of them had it open; a window keeps its projects while it shows other folders, until they are closed.
  */
 export class ProjectSessionRegistry {
   readonly #windows = new Map<number, WindowEntry>();
