@@ -87,15 +87,18 @@ test('undo and merging hold also in a table of very many rows', () => {
   expect(model.mergeContent('a,b\n', 'aa,b\n', `a,b\n${text}`) === `aa,b\n${text}`).toBe(true);
 });
 
-test('undo and redo leave the rows that a program adds meanwhile', () => {
-  const model = new CsvDocumentModel('a.csv', 'id\n1\n', ',');
+test.each([
+  ['ends', '\n'],
+  ['does not end', ''],
+])('undo and redo leave the rows that a program adds meanwhile to a text that %s with a line', (_, end) => {
+  const model = new CsvDocumentModel('a.csv', `id\n1${end}`, ',');
   model.setCell(1, 0, '10');
-  model.replaceContent('id\n10\n2\n');
+  model.replaceContent(`id\n10\n2${end}`);
   expect(model.undo()).toBe(true);
-  expect(read(model)).toBe('id\n1\n2\n');
-  model.replaceContent('id\n1\n2\n3\n');
+  expect(read(model)).toBe(`id\n1\n2${end}`);
+  model.replaceContent(`id\n1\n2\n3${end}`);
   expect(model.redo()).toBe(true);
-  expect(read(model)).toBe('id\n10\n2\n3\n');
+  expect(read(model)).toBe(`id\n10\n2\n3${end}`);
 });
 
 test('rows that others leave there stay the same ones, also where they have changed something in them', () => {

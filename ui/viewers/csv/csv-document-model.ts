@@ -125,7 +125,11 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const isInPlace = !isOther && isSameWidth && old.every(({ id }, index) => rows[index]?.id === id);
     const epoch = this.#state.epoch + (isInPlace ? 0 : 1);
     const next = this.#describe({ ...text, rows, columns }, content, epoch);
-    const isAddition = isInPlace && old.every((row, index) => rows[index] === row);
+    const isKept = ({ source, ending }: CsvModelRow, index: number): boolean => {
+      const row = rows[index]!;
+      return row.source === source && (row.ending === ending || ending === ''); // the next one needs a line break
+    };
+    const isAddition = isInPlace && old.every(isKept);
     const steps = [...this.#undo, ...this.#redo];
     const staysForAll = isAddition && steps.every((step) => keepsForm(step, delimiter));
     if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
@@ -273,7 +277,8 @@ function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): re
 /** Rows that come to stand below the table fit there also when the step is taken back. */
 function keepsForm({ before, after }: Step, delimiter: DelimitedTextDelimiter): boolean {
   const rows = [...before.rows, ...after.rows];
-  return before.columns === after.columns && rows.every((row) => row.delimiter === delimiter);
+  const isSame = before.columns === after.columns && before.hasSource === after.hasSource;
+  return isSame && rows.every((row) => row.delimiter === delimiter);
 }
 
 const isJoinable = (kind: string): boolean => kind === REPLACEMENT || kind.startsWith('cell:');
