@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
@@ -8,9 +8,9 @@ import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from './versioned-w
 
 const read = (file: string) => readFileSync(file, 'utf8');
 
-async function save(file: string, text: string): Promise<void> {
+async function save(file: string, text: string, meanwhile?: () => void): Promise<void> {
   const before = getWorkspaceFileVersion(readFileSync(file));
-  await writeWorkspaceFileAtomic(file, Buffer.from(text), statSync(file), before);
+  await writeWorkspaceFileAtomic(file, Buffer.from(text), statSync(file), before, meanwhile);
 }
 
 /** Keeps the file open, and adds to it what it is given. */
@@ -33,5 +33,20 @@ test.runIf(process.platform === 'linux')(
     await save(file, 'ONE\nTWO\n');
     logger.stdin.end('three\n');
     await vi.waitFor(() => expect(read(file)).toBe('ONE\nTWO\nthree\n'), 5000);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a program that writes during a save, which then fails, goes on in the file',
+  async () => {
+    const file = path.join(makeTestFolder(), 'server.log');
+    writeFileSync(file, 'one\n');
+    const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
+    await once(logger.stdout, 'data');
+    const saving = save(file, 'ONE\n', () => appendFileSync(file, 'two\n'));
+    await expect(saving).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
+    logger.stdin.write('three\n');
+    await vi.waitFor(() => expect(read(file)).toBe('one\ntwo\nthree\n'), 5000);
+    logger.stdin.end();
   },
 );

@@ -1,4 +1,4 @@
-import { watch, type BigIntStats } from 'node:fs';
+import { readlinkSync, watch, type BigIntStats } from 'node:fs';
 import { appendFile, open, readdir, readlink, stat, type FileHandle } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { KeyedQueue } from '#shared/keyed-queue.ts';
@@ -33,7 +33,7 @@ export async function bringLateWrites(
   inOrder: KeyedQueue<string>['run'],
 ): Promise<void> {
   await using old = replaced;
-  const place = await readlink(`/proc/self/fd/${old.fd}`);
+  const place = readlinkSync(`/proc/self/fd/${old.fd}`); // at once: the next in order asks for the successor
   const filePath = place.replace(REPLACED, '');
   if (filePath === place) return;
   successors.set(filePath, successor);

@@ -17,8 +17,11 @@ interface ReplaceSteps {
    * into the old file, and puts it back: it would be gone with those words.
    */
   readonly notices?: 'moves' | 'moves and writes';
-  /** Takes over the old file, still open, where something was to be noticed. */
-  takeReplaced?(old: FileHandle, next: FileMark): Promise<void>;
+  /**
+   * Takes over the old file, still open, where something was to be noticed. `putBack` is what it held when it was put back:
+   * whoever writes into it goes on there.
+   */
+  takeReplaced?(old: FileHandle, next: FileMark, putBack?: Uint8Array): Promise<void>;
 }
 
 const UNCHANGED = -1;
@@ -43,7 +46,7 @@ export async function replaceFile(
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
     let isTaken = false;
     try {
-      const mark = await writeFlushed(temporary, content, permissions, steps);
+      let mark = await writeFlushed(temporary, content, permissions, steps);
       const old = await opening;
       const oldMark = steps.notices === 'moves and writes' && old ? await readMark(old) : null;
       await steps.beforeReplacing?.();
@@ -54,13 +57,15 @@ export async function replaceFile(
         throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
       }
       await flushed;
-      if (old && oldMark !== null && oldMark !== (await readMark(old))) {
-        await writeFlushed(temporary, await old.readFile(), permissions, steps);
+      const isWritten = old && oldMark !== null && oldMark !== (await readMark(old));
+      const putBack = isWritten ? await old.readFile() : undefined;
+      if (putBack) {
+        mark = await writeFlushed(temporary, putBack, permissions, steps);
         await rename(temporary, filePath);
-        throw versionConflict();
       }
       isTaken = old !== null && steps.takeReplaced !== undefined;
-      if (isTaken) void steps.takeReplaced!(old!, mark).catch(() => {}); // the folder may have gone since
+      if (isTaken) void steps.takeReplaced!(old!, mark, putBack).catch(() => {}); // the folder may have gone since
+      if (putBack) throw versionConflict();
       return mark;
     } finally {
       if (!isTaken) void (await opening)?.close().catch(() => {}); // nobody waits for it

@@ -71,10 +71,11 @@ export async function writeWorkspaceFileAtomic(
       replaced = await assertWorkspaceFileVersion(filePath, expected);
       assertReplaceable?.(replaced);
     },
-    takeReplaced: async (old, successor) =>
-      replaced
-        ? bringLateWrites(old, { content: replaced, successor }, serializeWorkspaceWrite)
-        : old.close(),
+    async takeReplaced(old, successor, putBack) {
+      const held = putBack ?? replaced;
+      if (held) await bringLateWrites(old, { content: held, successor }, serializeWorkspaceWrite);
+      else await old.close();
+    },
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
   return { version, mark };
