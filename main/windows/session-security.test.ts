@@ -50,7 +50,12 @@ test.each([
 ])('a picture in a document may come from %s, also when its server says so: %j', async (address, allowed) => {
   const page = await openGuardedPage();
   const preview = page.addFrame({ address: 'marrovek-local://file/token/document-projection/page.html' });
-  for (const from of [{ kind: 'image' }, { kind: 'style', frame: preview }] as const) {
+  const longPreview = page.addFrame({ address: 'about:srcdoc' });
+  for (const from of [
+    { kind: 'image' },
+    { kind: 'style', frame: preview },
+    { kind: 'image', frame: longPreview },
+  ] as const) {
     const answer = page.fetch(address, from);
     await (allowed ? expect(answer).resolves.toBeInstanceOf(Response) : expect(answer).rejects.toThrow());
   }

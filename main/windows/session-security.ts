@@ -26,8 +26,9 @@ export function installEmbeddedContentSessionSecurity(session: WebSession, appli
 
 /** Pictures in the page itself, and all that a web page of a project names while it is only looked at. */
 function isOfDocument(kind: RequestKind, frame: Frame | null): boolean {
-  if (frame?.parent) return frame.address.startsWith('marrovek-local:');
-  return kind === 'image' || kind === 'media';
+  if (!frame?.parent) return kind === 'image' || kind === 'media';
+  const isLongPage = frame.address === 'about:srcdoc' && frame.parent.parent === null; // it has no address of its own
+  return isLongPage || frame.address.startsWith('marrovek-local:');
 }
 
 /**

@@ -128,9 +128,10 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     '--disable-component-update',
     '--disable-sync',
     '--disable-default-apps',
-    // The first would send the texts of the window to a website. The others ask the browser's maker at each start, as do
-    // the signing in and the updates of parts that no window uses.
-    '--disable-features=Translate,OptimizationHints,NetworkTimeServiceQuerying',
+    // The first would send the texts of the window to a website. The next two ask the browser's maker at each start, as do
+    // the signing in and the updates of parts that no window uses. With the last one, a frame made of a text would ask for
+    // its pictures before the rules for requests hold there.
+    '--disable-features=Translate,OptimizationHints,NetworkTimeServiceQuerying,IsolateSandboxedIframes',
     `--gaia-url=${NOBODY}`,
     `--component-updater=url-source=${NOBODY}`,
     // A port tells its page when the other end has closed, and no frame of another site takes the keyboard by itself.

@@ -64,6 +64,30 @@ test('neither a page nor a frame in it connects to anybody past the rules for re
   ]);
 });
 
+test('a frame made of a text connects to nobody whom the rules for requests refuse', async () => {
+  const { run } = await desktop.open();
+  let connections = 0;
+  const outside = createServer((socket) => {
+    connections += 1;
+    socket.destroy();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void outside.close());
+  await once(outside, 'listening');
+  const picture = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/restart`;
+  const session = desktop.runtime.session('default');
+  const noRules = { permission: () => false, download: () => false, request: () => true };
+  onTestFinished(() => session.rule(noRules));
+  session.rule({ ...noRules, request: ({ address }) => address !== picture });
+  await run(`new Promise((resolve) => {
+    const frame = document.createElement('iframe');
+    frame.sandbox = '';
+    frame.srcdoc = '<img src="${picture}">';
+    frame.onload = resolve;
+    document.body.append(frame);
+  })`);
+  expect(connections).toBe(0);
+});
+
 test('what a frame without scripts links to has the name that the application gave it', async () => {
   const { run, click, page, window } = await desktop.open();
   const markup = '<a target="_blank" href="next.html"><div style="height: 200px">next';
