@@ -3,7 +3,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { DuckDBInstance } from '@duckdb/node-api';
 import type { Page } from 'playwright';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
 
@@ -49,8 +49,11 @@ test('nothing is left of an endless view when the page or the application dies',
     await page.getByRole('cell', { name: '1' }).waitFor();
     await page.getByRole('tab', { name: 'main.endless' }).click();
     await page.locator('[role="tab"][aria-disabled="true"]').first().waitFor();
-    await expect.poll(findHosts).toHaveLength(1);
-    return findHosts()[0]!;
+    return vi.waitFor(() => {
+      const hosts = findHosts(); // fails where a process has just ended
+      expect(hosts).toHaveLength(1);
+      return hosts[0]!;
+    });
   }
 
   const window = await application.window();
