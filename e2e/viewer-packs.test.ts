@@ -1,11 +1,10 @@
-import { once } from 'node:events';
 import { copyFileSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { Frame, Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { removeTree } from '#local-api/plug-ins/sealed-tree.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { countConnections } from '#runtime/count-connections.ts';
 import { startApplication } from './application.ts';
 import { buildPack } from './sample-pack/build-pack.ts';
 
@@ -102,14 +101,7 @@ test('a font is shown by a pack from its file, follows what another program save
 });
 
 test('a hostile pack reaches nobody, and no letter that is typed beside it', async () => {
-  let connections = 0;
-  const outside = createServer((socket) => {
-    connections += 1;
-    socket.destroy();
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void outside.close());
-  await once(outside, 'listening');
-
+  const outside = await countConnections();
   const project = makeTestFolder();
   const folder = makeTestFolder();
   writeFileSync(path.join(project, 'note.md'), 'One\n');
@@ -117,8 +109,7 @@ test('a hostile pack reaches nobody, and no letter that is typed beside it', asy
   const page = await openProject(project, 'hostile', folder);
   const [doorFile = ''] = globSync(path.join(folder, 'data/*/browser/DevToolsActivePort'));
   const [door, doorPath] = readFileSync(doorFile, 'utf8').split('\n');
-  const { port } = outside.address() as AddressInfo;
-  writeFileSync(path.join(project, 'a.stl'), JSON.stringify({ port, door, doorPath }));
+  writeFileSync(path.join(project, 'a.stl'), JSON.stringify({ port: outside.port, door, doorPath }));
 
   await row(page, 'a.stl').click();
   await openBeside(page, 'note.md');
@@ -133,5 +124,5 @@ test('a hostile pack reaches nobody, and no letter that is typed beside it', asy
   await vi.waitUntil(() =>
     readFileSync(path.join(project, 'note.md'), 'utf8').includes(typed.repeat(5).trim()),
   );
-  expect(connections).toBe(0);
+  expect(outside.count()).toBe(0);
 });

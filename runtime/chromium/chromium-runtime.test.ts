@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, symlinkSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { countConnections } from '../count-connections.ts';
 import { countLiving } from '../count-living.ts';
 import { runtimeCases } from '../runtime-cases.ts';
 import { createTestApplication, startTestDesktop, type RealDesktop } from './test-desktop.ts';
@@ -66,14 +65,8 @@ test('neither a page nor a frame in it connects to anybody past the rules for re
 
 test('a frame made of a text connects to nobody whom the rules for requests refuse', async () => {
   const { run } = await desktop.open();
-  let connections = 0;
-  const outside = createServer((socket) => {
-    connections += 1;
-    socket.destroy();
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void outside.close());
-  await once(outside, 'listening');
-  const picture = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/restart`;
+  const outside = await countConnections();
+  const picture = `http://127.0.0.1:${outside.port}/restart`;
   const session = desktop.runtime.session('default');
   const noRules = { permission: () => false, download: () => false, request: () => true };
   onTestFinished(() => session.rule(noRules));
@@ -85,7 +78,7 @@ test('a frame made of a text connects to nobody whom the rules for requests refu
     frame.onload = resolve;
     document.body.append(frame);
   })`);
-  expect(connections).toBe(0);
+  expect(outside.count()).toBe(0);
 });
 
 test('what a frame without scripts links to has the name that the application gave it', async () => {
@@ -175,12 +168,8 @@ test('a press on a view can be taken from it and given to the page below', async
 test('a view neither takes the keyboard from the page below nor connects to anybody unasked', async () => {
   const { run, click, type, window } = await desktop.open();
   const { runtime } = desktop;
-  let connections = 0;
-  const outside = createServer(() => void (connections += 1)).listen(0, '127.0.0.1');
-  onTestFinished(() => void outside.close());
-  await once(outside, 'listening');
-  const { port } = outside.address() as AddressInfo;
-  const markup = `<!doctype html><link rel="preconnect" href="http://127.0.0.1:${port}"><input>
+  const outside = await countConnections();
+  const markup = `<!doctype html><link rel="preconnect" href="http://127.0.0.1:${outside.port}"><input>
     <script>setInterval(() => { focus(); document.querySelector('input').focus() }, 10);
     setTimeout(() => console.log('has tried'), 500);
     addEventListener('focus', () => console.log('has the keyboard'));
@@ -204,7 +193,7 @@ test('a view neither takes the keyboard from the page below nor connects to anyb
   await expect.poll(() => said).toContain('has tried');
   expect(await run('document.activeElement.localName')).toBe('textarea');
   expect(said).not.toContain('has the keyboard');
-  expect(connections).toBe(0);
+  expect(outside.count()).toBe(0);
   await expect.poll(() => click(250, 250).then(() => said)).toContain('has the keyboard');
   // From the next press in the page on, the view has no more right to it than before.
   await click(450, 150);
