@@ -39,7 +39,7 @@ async function readRestOfSeries(gitDir: string): Promise<GitOperationKind | null
   return rest.startsWith('revert ') ? 'revert' : 'cherry-pick';
 }
 
-/** The same, with what people want to know about it. */
+/** What people want to know of what git has begun and not finished. */
 export async function readGitOperationState(gitDir: string): Promise<GitOperationState | null> {
   const kind = await readGitOperationKind(gitDir);
   if (kind === null) return null;
@@ -110,7 +110,7 @@ async function proceed(rootPath: string, kind: GitOperationKind): Promise<GitOut
   return changeGit(rootPath, [kind, '--continue']);
 }
 
-/** The same answer. What somebody has written since the operation stopped goes to the stash too. */
+/** Answers whether text is in the stash: what somebody has written since the operation stopped goes there too. */
 export async function abortWorkspaceGitOperation(rootPath: string): Promise<boolean> {
   await assertRebaseWaits(rootPath, await askGit(rootPath, ['rev-parse', '--absolute-git-dir']));
   return giveUpGitOperation(rootPath);

@@ -133,7 +133,7 @@ interface ApplyOptions {
   readonly indexFile?: string;
 }
 
-/** The same, and leaves the entry where it is. */
+/** Leaves the entry where it is. Answers false when it does not fit. */
 export async function applyStash(
   rootPath: string,
   id: string,

@@ -104,7 +104,7 @@ export function registerWorkspaceGitIpcHandlers(
     };
   }
 
-  /** The same with a remote, which the user trusts from then on. */
+  /** A change that talks with a remote, which the user trusts from then on. */
   function exchanging<Given>(
     domain: LockDomain,
     change: (rootPath: string, given: Given, signal: AbortSignal) => Promise<boolean | void>,
@@ -115,7 +115,7 @@ export function registerWorkspaceGitIpcHandlers(
     });
   }
 
-  /** The same where the page has asked for the system's own box. */
+  /** Shows a failure in the system's own box, where the page has asked for that. */
   function tellingFailure<Given, Result>(
     operation: 'pull' | 'push',
     answer: (event: RequestEvent, given: Given) => Promise<Result>,

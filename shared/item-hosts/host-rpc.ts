@@ -1,5 +1,6 @@
 import { codedError, codeOf, type Failure } from '../coded-error.ts';
 import { describeError } from '../describe-error.ts';
+
 /*
  * How the main process, a host process and a page ask each other over a message port:
  *

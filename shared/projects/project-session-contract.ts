@@ -1,4 +1,5 @@
 import { codedError } from '../coded-error.ts';
+
 /** Names one open instance of one project in one window; a folder that is closed and opened again gets a new generation. */
 export interface ProjectSessionContext {
   readonly projectId: string;

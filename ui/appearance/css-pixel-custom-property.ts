@@ -38,7 +38,7 @@ function measureCustomProperty(
   return pixels > 0 && Number.isFinite(pixels) ? pixels : fallback;
 }
 
-/** The same, updated when the look of the window changes. */
+/** What `resolveCssPixelCustomProperty` answers, also after a change of the window's look. */
 export function useCssPixelCustomProperty(
   elementRef: RefObject<Element | null>,
   propertyName: CustomPropertyName,

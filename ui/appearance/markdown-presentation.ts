@@ -1,4 +1,5 @@
 import { parseFields, type Fields } from '#shared/fields.ts';
+
 const HEADING_SCALES = ['theme', 'compact', 'default', 'large'] as const;
 const STRONG_COLORS = ['theme', 'default', 'accent', 'warm'] as const;
 const STRONG_WEIGHTS = ['theme', 'medium', 'semibold', 'bold', 'heavy'] as const;
