@@ -3,7 +3,7 @@ import type { BridgeKit, Wire } from '#runtime/port.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { listBridgeArguments } from '#shared/service-families.ts';
-import type { ViewerHostApiV1 } from '#shared/documents/viewers/viewer-host-api.ts';
+import type { ViewerHostApiV1 } from '#shared/plug-ins/viewer-host-api.ts';
 
 type Sent = [channel: string, payload?: Wire];
 

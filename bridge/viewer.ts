@@ -1,4 +1,4 @@
-import { viewerHostBridge, type ViewerHostApiV1 } from '#shared/documents/viewers/viewer-host-api.ts';
+import { viewerHostBridge, type ViewerHostApiV1 } from '#shared/plug-ins/viewer-host-api.ts';
 import { membersOf } from './members/members-of.ts';
 
 defineBridge((kit) => {

@@ -4,7 +4,7 @@ import type { Frame, Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { removeTree } from '#local-api/plug-ins/sealed-tree.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { countConnections } from '#runtime/count-connections.ts';
+import { countConnections } from '#runtime/test-connections.ts';
 import { startApplication } from './application.ts';
 import { buildPack } from './sample-pack/build-pack.ts';
 

@@ -42,20 +42,20 @@ export type {
   ViewerResourceHandleMeta,
   ViewerResourceRangeRequest,
   ViewerThemeSnapshot,
-} from '#shared/documents/viewers/viewer-host-api.ts';
+} from '#shared/plug-ins/viewer-host-api.ts';
 export {
   EMPTY_VIEWER_PACK_SNAPSHOT,
   type ViewerPackDescriptor,
   type ViewerPackFormatContribution,
   type ViewerPackSessionDescriptor,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
+} from '#shared/plug-ins/viewer-pack-records.ts';
 export {
   findPackCandidates,
   resolveViewerRoute,
   type ResolveViewerRouteInput,
   type ViewerRoutePlaceholderReason,
   type ViewerRouteResult,
-} from '#shared/documents/viewers/viewer-pack-route.ts';
+} from '#shared/plug-ins/viewer-pack-route.ts';
 export { createAiEditFile, createAiEditRequest } from '#shared/files/ai-edits/ai-edit-diff.ts';
 export {
   getAiEditFileForPath,
@@ -239,7 +239,7 @@ export type {
   EditorPreviewServices,
   DatabasePreviewSession,
   DatabasePreviewPort,
-} from './core/viewer-services.ts';
+} from './core/preview-services.ts';
 export {
   WorkbenchWorkspaceContext,
   createWorkbenchWorkspace,
@@ -552,7 +552,7 @@ export type {
   EditorFindDirection,
   EditorFindResult,
 } from './viewers/find/editor-find-contract.ts';
-export { commitEditorLayout } from './viewers/layout/editor-layout.ts';
+export { commitEditorLayout } from './viewers/surface/editor-layout.ts';
 export {
   EMPTY_MARKDOWN_LINK_COMMANDS,
   EMPTY_MARKDOWN_WORKSPACE_ENVIRONMENT,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
-import type { ViewerPackManifest } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackManifest } from '#shared/plug-ins/viewer-pack-records.ts';
 import { codedError, codeOf } from '#shared/coded-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explainedFailure } from '../files/explained-failure.ts';

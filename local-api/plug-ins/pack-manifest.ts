@@ -3,8 +3,8 @@ import {
   VIEWER_PACK_API_VERSION,
   VIEWER_PACK_SCHEMA_VERSION,
   type ViewerPackManifest,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
-import { normalizeExtension, normalizeMimeType } from '#shared/documents/viewers/viewer-pack-route.ts';
+} from '#shared/plug-ins/viewer-pack-records.ts';
+import { normalizeExtension, normalizeMimeType } from '#shared/plug-ins/viewer-pack-route.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
 
 const PACK_ID = /^[a-z][a-z0-9-]{0,62}(?:\.[a-z0-9][a-z0-9-]{0,62}){1,7}$/;

@@ -3,7 +3,7 @@ import type {
   UnusableViewerPack,
   ViewerPackContribution,
   ViewerPackContributionSnapshot,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
+} from '#shared/plug-ins/viewer-pack-records.ts';
 import { hashInventory, readInventoryFile } from './pack-inventory.ts';
 import {
   checkViewerPackEngineCompatibility,

@@ -12,7 +12,7 @@ import {
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { HOSTILE_PACKS } from './hostile-packs.ts';
+import { HOSTILE_PACKS } from './test-hostile-packs.ts';
 import { createViewerPackInstaller } from './pack-installer.ts';
 import { createViewerPackRegistryService } from './pack-registry.ts';
 import { createViewerPackStore, type PackState } from './pack-store.ts';

@@ -1,5 +1,5 @@
 import { getMimeType } from '#local-api/files/file-format-policy.ts';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { createTurns } from '#shared/turns.ts';
 
 export interface PackFiles {

@@ -2,8 +2,8 @@ import path from 'node:path';
 import { openWorkspaceFileRevision, statWorkspaceFile } from '#local-api/workspace/workspace-reads.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
 import { codeOf, failureOf, type Failure } from '#shared/coded-error.ts';
-import type { ViewerDocumentMeta } from '#shared/documents/viewers/viewer-host-api.ts';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerDocumentMeta } from '#shared/plug-ins/viewer-host-api.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { createTurns } from '#shared/turns.ts';
 import {
   createOverlaidPage,

@@ -5,7 +5,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { codedError } from '#shared/coded-error.ts';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import type { Projects } from '../projects/projects.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
 import { createNativeSurfaces } from '../windows/native-surfaces/native-surfaces.ts';

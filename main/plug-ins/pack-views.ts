@@ -1,7 +1,7 @@
 import type { DesktopRuntime, Page } from '#runtime/port.ts';
 import { codedError, failureOf, type Failure } from '#shared/coded-error.ts';
-import { viewerHostBridge, type ViewerHostUiState } from '#shared/documents/viewers/viewer-host-api.ts';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import { viewerHostBridge, type ViewerHostUiState } from '#shared/plug-ins/viewer-host-api.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { viewerPackBridge, type ViewerPackSessionState } from '#shared/plug-ins/viewer-pack-bridge.ts';
 import { parseViewPlace, type ViewPlace } from '#shared/windows/view-place.ts';

@@ -5,7 +5,7 @@ import { codedError, codeOf } from '#shared/coded-error.ts';
 import type {
   ViewerResourceHandleMeta,
   ViewerResourceRangeRequest,
-} from '#shared/documents/viewers/viewer-host-api.ts';
+} from '#shared/plug-ins/viewer-host-api.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
 import { createTurns } from '#shared/turns.ts';
 import { answerFileRange } from '../files/addresses/answer-file-range.ts';

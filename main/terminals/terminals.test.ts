@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import { countLiving } from '#runtime/count-living.ts';
+import { countLiving } from '#runtime/test-processes.ts';
 import { startTestTerminals, watch } from './test-terminals.ts';
 
 function setUp() {

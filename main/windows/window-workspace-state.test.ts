@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import { createWindowWorkspaceOperationQueue } from './window-operation-queue.ts';
+import { createWindowWorkspaceOperationQueue } from '../projects/navigation/window-operation-queue.ts';
 import { WindowWorkspaceState, type FolderEntry } from './window-workspace-state.ts';
 
 function folder(path: string, identity = `wsi_${path}`): FolderEntry {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
-import type { DatabasePreviewPort } from '#ui/core/viewer-services.ts';
+import type { DatabasePreviewPort } from '#ui/core/preview-services.ts';
 import { createWorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkbenchDataPort } from './workbench-data-port.ts';
 

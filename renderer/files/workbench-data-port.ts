@@ -10,7 +10,7 @@ import {
   type ResourceUri,
 } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace, WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
-import type { EditorPreviewServices } from '#ui/core/viewer-services.ts';
+import type { EditorPreviewServices } from '#ui/core/preview-services.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
 import { composeWorkbenchAppPreviewController } from '../previews/workbench-app-preview.ts';
 

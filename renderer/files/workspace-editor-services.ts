@@ -5,7 +5,7 @@ import type { DataNode, FileContent } from '#ui/core/data-node.ts';
 import type { DataPort, DataTemplateInstantiationResult } from '#ui/core/data-port.ts';
 import { getDataResourceName, getDataResourceParent } from '#ui/core/data-resource-path.ts';
 import type { DocumentPersistencePort } from '#ui/core/document-persistence.ts';
-import type { DocumentProjectionPort } from '#ui/core/viewer-services.ts';
+import type { DocumentProjectionPort } from '#ui/core/preview-services.ts';
 import { createDocumentAssetImportPort } from '#ui/documents/inputs/document-asset-import.ts';
 import { createAppPreviewController } from '../previews/app-preview-controller.ts';
 import { createDatabasePreviewPort } from '../previews/database-preview-port.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createFakeGit } from './fake-git-port.ts';
+import { createFakeGit } from '../fixtures/fake-git-port.ts';
 import { createGitController } from './git-controller.ts';
 import { buildSourceControlSidebarModel } from './sidebar-model.ts';
 import { getGitSyncState } from './sync-state.ts';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
-import type { ViewerPackContributionSnapshot } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContributionSnapshot } from '#shared/plug-ins/viewer-pack-records.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
 import { SettingsPage, SettingsRow } from '../settings/settings-parts.tsx';

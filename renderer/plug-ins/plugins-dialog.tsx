@@ -4,7 +4,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import {
   EMPTY_VIEWER_PACK_SNAPSHOT,
   type ViewerPackContributionSnapshot,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
+} from '#shared/plug-ins/viewer-pack-records.ts';
 import type { StateSource } from '#ui/core/state-store.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { SidebarRow } from '#ui/kit/sidebar/sidebar.tsx';

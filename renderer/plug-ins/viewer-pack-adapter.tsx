@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react';
-import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/documents/viewers/viewer-pack-records.ts';
+import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/plug-ins/viewer-pack-records.ts';
 import type { ViewerEnvironment } from '#ui/viewers/viewer-contract.ts';
 import type { ViewerExtensionHostAdapter } from '#ui/viewers/viewer-pack-routing.ts';
 import { usePreference } from '../preferences/preference.ts';

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useReducer, useRef, useState, type ReactNode
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { useDocumentSurfaceState } from '#ui/editor-area/document-view/document-surface-host.tsx';
 import { EditorUnavailableState } from '#ui/viewers/surface/editor-unavailable-state.tsx';
 import { followPlace } from '#ui/viewers/surface/follow-place.ts';

@@ -1,5 +1,5 @@
-import type { ViewerPackContributionSnapshot } from '#shared/documents/viewers/viewer-pack-records.ts';
-import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContributionSnapshot } from '#shared/plug-ins/viewer-pack-records.ts';
+import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/plug-ins/viewer-pack-records.ts';
 import { hasService, type DesktopWith } from '#shared/has-service.ts';
 import { createStateStore, type StateSource } from '#ui/core/state-store.ts';
 

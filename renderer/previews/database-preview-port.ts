@@ -2,7 +2,7 @@ import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { hasService } from '#shared/has-service.ts';
 import { DATABASE_PREVIEW_VERSION, databaseError } from '#shared/previews/databases/database-contract.ts';
 import type { DatabaseAnswer, DatabasePageRequest } from '#shared/previews/databases/database-records.ts';
-import type { DatabasePreviewPort } from '#ui/core/viewer-services.ts';
+import type { DatabasePreviewPort } from '#ui/core/preview-services.ts';
 
 /** The databases of one folder. Null when the main process has no service that reads them. */
 export function createDatabasePreviewPort(

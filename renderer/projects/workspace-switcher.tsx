@@ -7,7 +7,7 @@ import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import { DesktopMenuItem, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
 import { TitlebarPopover } from '#ui/kit/overlays/titlebar-popover.tsx';
 import { formatProjectParentPath } from './recent/recent-projects.ts';
-import { ContextAssetMark, workspaceContextKind } from '../window/titlebar/context-asset-mark.tsx';
+import { ContextAssetMark, workspaceContextKind } from './context-asset-mark.tsx';
 
 interface DesktopWorkspaceSwitcherProps {
   /** At least one. */

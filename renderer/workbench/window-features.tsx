@@ -1,4 +1,4 @@
-import { useWorkbenchTools } from '../auxiliary-workbench/use-workbench-tools.tsx';
+import { useWorkbenchTools } from './use-workbench-tools.tsx';
 import { useCloudWorkspace } from '../cloud/use-cloud-workspace.tsx';
 import { useFeedback } from '../feedback/use-feedback.tsx';
 import { useAutoCommit } from '../git/auto-commit/use-auto-commit.tsx';

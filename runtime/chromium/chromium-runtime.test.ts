@@ -3,9 +3,9 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { countConnections } from '../count-connections.ts';
-import { countLiving } from '../count-living.ts';
-import { runtimeCases } from '../runtime-cases.ts';
+import { countConnections } from '../test-connections.ts';
+import { countLiving } from '../test-processes.ts';
+import { runtimeCases } from '../test-runtime-cases.ts';
 import { createTestApplication, startTestDesktop, type RealDesktop } from './test-desktop.ts';
 
 const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { build } from 'esbuild';
 import { WebSocket } from 'ws';
 import type { Rect, Wire } from '../port.ts';
-import type { TestDesktop, TestPage } from '../runtime-cases.ts';
+import type { TestDesktop, TestPage } from '../test-runtime-cases.ts';
 import { createChromiumRuntime } from './chromium-runtime.ts';
 
 /**

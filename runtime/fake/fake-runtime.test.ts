@@ -1,6 +1,6 @@
 import { test } from 'vitest';
 import type { Port, Wire } from '../port.ts';
-import { runtimeCases, type TestDesktop, type TestPage } from '../runtime-cases.ts';
+import { runtimeCases, type TestDesktop, type TestPage } from '../test-runtime-cases.ts';
 import { createFakeRuntime, type FakeRuntime } from './fake-runtime.ts';
 
 test.each(runtimeCases)('$name', ({ run }) => run(createTestDesktop()));

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { countLiving } from '../count-living.ts';
+import { countLiving } from '../test-processes.ts';
 import { createJoinedPorts } from '../joined-ports.ts';
 import type { HostOptions, HostProcess, Port, Wire } from '../port.ts';
 import { createHosts } from './hosts.ts';

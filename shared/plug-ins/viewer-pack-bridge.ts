@@ -1,6 +1,6 @@
 import { inquiry, message, request, subscription } from '../bridge-member.ts';
-import type { ViewerHostUiState } from '../documents/viewers/viewer-host-api.ts';
-import type { ViewerPackContributionSnapshot } from '../documents/viewers/viewer-pack-records.ts';
+import type { ViewerHostUiState } from './viewer-host-api.ts';
+import type { ViewerPackContributionSnapshot } from './viewer-pack-records.ts';
 import type { ViewPlace } from '../windows/view-place.ts';
 
 interface ViewerPackActivation {

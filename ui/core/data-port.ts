@@ -2,7 +2,7 @@ import type { Failure } from '#shared/coded-error.ts';
 import type { AppPreviewController } from './app-preview.ts';
 import type { DataNode, FileContent } from './data-node.ts';
 import type { DocumentPersistencePort } from './document-persistence.ts';
-import type { DocumentAssetImportPort, EditorPreviewServices } from './viewer-services.ts';
+import type { DocumentAssetImportPort, EditorPreviewServices } from './preview-services.ts';
 
 /**
  * The storage behind a workspace view. Paths are data resource paths, and a folder of null is the top level. What a

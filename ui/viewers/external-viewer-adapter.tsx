@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { EmptyState } from '../kit/controls/empty-state.tsx';
 import './external-viewer-adapter.css';
 import type { EditorDocument } from './viewer-contract.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
-import { resolveViewerRoute, type ViewerRouteResult } from '#shared/documents/viewers/viewer-pack-route.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
+import { resolveViewerRoute, type ViewerRouteResult } from '#shared/plug-ins/viewer-pack-route.ts';
 import type { EditorDocument } from './viewer-contract.ts';
 import { resolveViewerRouteForDocument } from './viewer-pack-routing.ts';
 

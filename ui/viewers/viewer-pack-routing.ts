@@ -4,12 +4,12 @@ import {
   EMPTY_VIEWER_PACK_SNAPSHOT,
   type ViewerPackContribution,
   type ViewerPackContributionSnapshot,
-} from '#shared/documents/viewers/viewer-pack-records.ts';
+} from '#shared/plug-ins/viewer-pack-records.ts';
 import {
   listEndings,
   resolveViewerRoute,
   type ViewerRouteResult,
-} from '#shared/documents/viewers/viewer-pack-route.ts';
+} from '#shared/plug-ins/viewer-pack-route.ts';
 import { resolveFileFormat, UNKNOWN_FORMAT } from '../core/file-formats.ts';
 import { normalizeDocumentSourceKind } from './document-source-kind.ts';
 import type { EditorDocument } from './viewer-contract.ts';

@@ -5,7 +5,7 @@ import type {
   DatabasePreviewPort,
   DocumentAssetImportPort,
   DocumentProjectionPort,
-} from '../core/viewer-services.ts';
+} from '../core/preview-services.ts';
 
 /** What a viewer can ask for, besides the document that it is given. Whatever is null, the host does not have. */
 export interface ViewerServices {

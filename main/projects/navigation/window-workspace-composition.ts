@@ -1,7 +1,7 @@
 import type { AppWindow } from '#runtime/port.ts';
 import type { CompositionResult } from '#shared/projects/workspace-navigation-results.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
-import { createWindowWorkspaceOperationQueue } from '../../windows/window-operation-queue.ts';
+import { createWindowWorkspaceOperationQueue } from './window-operation-queue.ts';
 import { WindowWorkspaceState, type FolderEntry } from '../../windows/window-workspace-state.ts';
 
 /** Adds one folder to those a window shows, or takes one away; the window changes only when all else has succeeded. */

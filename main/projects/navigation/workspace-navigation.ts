@@ -9,7 +9,7 @@ import type {
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { ApplicationWindows } from '../../windows/application-windows.ts';
 import type { NativeTranslator } from '../../localization/native-catalog-loader.ts';
-import { createWindowWorkspaceOperationQueue } from '../../windows/window-operation-queue.ts';
+import { createWindowWorkspaceOperationQueue } from './window-operation-queue.ts';
 import { WindowWorkspaceState, type FolderEntry } from '../../windows/window-workspace-state.ts';
 import type { WorkspaceStateStore } from '../recent/workspace-state-store.ts';
 import type { ProjectSessionService } from '../sessions/project-session-service.ts';

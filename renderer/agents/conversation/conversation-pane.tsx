@@ -12,7 +12,7 @@ import type {
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
-import { relativeHostPath } from '../../files/host-path.ts';
+import { relativeHostPath } from './host-path.ts';
 import { AiResponseChanges, useTurnEdits } from '../../git/ai-changes/ai-response-changes.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';

@@ -4,7 +4,7 @@ import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { WindowLook } from '../../fixtures/window-look.tsx';
 import { gitDisplayMode } from '../display-mode.ts';
-import { createFakeGit } from '../fake-git-port.ts';
+import { createFakeGit } from '../../fixtures/fake-git-port.ts';
 import { createGitFeature } from '../git-feature.ts';
 import { GitPane } from './git-pane.tsx';
 

@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
-import { ContextAssetMark, type ContextAssetKind } from '../../window/titlebar/context-asset-mark.tsx';
+import { ContextAssetMark, type ContextAssetKind } from '../context-asset-mark.tsx';
 
 interface ProjectRailAvatarProps {
   readonly imageUrl: string | null;

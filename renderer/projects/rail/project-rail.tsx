@@ -5,7 +5,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { mergeRecentWorkspaces } from '../recent/recent-projects.ts';
-import { workspaceContextKind } from '../../window/titlebar/context-asset-mark.tsx';
+import { workspaceContextKind } from '../context-asset-mark.tsx';
 import { ProjectIconMenu } from './project-icon-menu.tsx';
 import { ProjectRailAvatar } from './project-rail-avatar.tsx';
 import './project-rail.css';

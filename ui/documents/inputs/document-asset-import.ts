@@ -1,6 +1,6 @@
 import type { DataPort } from '../../core/data-port.ts';
 import { getDataResourceParent } from '../../core/data-resource-path.ts';
-import type { DocumentAssetImportPort } from '../../core/viewer-services.ts';
+import type { DocumentAssetImportPort } from '../../core/preview-services.ts';
 
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 // oxlint-disable-next-line no-control-regex -- they are what is refused

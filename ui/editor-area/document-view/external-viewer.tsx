@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { ViewerPackContribution } from '#shared/documents/viewers/viewer-pack-records.ts';
+import type { ViewerPackContribution } from '#shared/plug-ins/viewer-pack-records.ts';
 import { ExternalViewerAdapter } from '../../viewers/external-viewer-adapter.tsx';
 import type { EditorDocument } from '../../viewers/viewer-contract.ts';
 import {

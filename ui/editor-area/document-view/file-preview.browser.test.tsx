@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/documents/viewers/viewer-pack-records.ts';
+import { EMPTY_VIEWER_PACK_SNAPSHOT } from '#shared/plug-ins/viewer-pack-records.ts';
 import type { DocumentDataNode, ReadOnlyText } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import { createWorkspaceContentChange } from '../../core/workspace-content-change.ts';

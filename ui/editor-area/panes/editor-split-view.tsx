@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { PaneSlot, SplitLayout, usePaneHosts } from '../../kit/panes/split-layout.tsx';
-import { commitEditorLayout } from '../../viewers/layout/editor-layout.ts';
+import { commitEditorLayout } from '../../viewers/surface/editor-layout.ts';
 import type { EditorGroupState } from './editor-group.ts';
 import { EditorPaneContainer, type CommonEditorPaneProps } from './editor-pane-container.tsx';
 import { EDITOR_SPLIT_BOUNDS, getEditorPanes, type EditorPaneLayoutState } from './editor-pane-layout.ts';

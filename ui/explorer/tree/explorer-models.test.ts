@@ -4,7 +4,7 @@ import { getExplorerDisplayName } from './explorer-display-name.ts';
 import { createExplorerMotionAnimation, getExplorerMotionProgress } from './explorer-motion-animation.ts';
 import { createExplorerMotionPlan } from './explorer-motion-plan.ts';
 import { selectExplorerRowInteraction } from './explorer-row-interaction.ts';
-import { reconcileFolderChildren } from './explorer-tree-reconciliation.ts';
+import { reconcileFolderChildren } from '../workspace/explorer-tree-reconciliation.ts';
 import { TypedName } from './typed-name.ts';
 import {
   buildExplorerNodeIndex,

@@ -12,7 +12,7 @@ import {
 import { createStateStore, type StateSource, type StateStore } from '../../core/state-store.ts';
 import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
 import { isValidDataMoveTarget, withoutNestedNodes } from '../tree/explorer-drop-rules.ts';
-import { reconcileFolderChildren } from '../tree/explorer-tree-reconciliation.ts';
+import { reconcileFolderChildren } from './explorer-tree-reconciliation.ts';
 import { findDataNode, listLoadedNodes, moveDataNode } from './loaded-nodes.ts';
 
 /** Stands for the top level among the folders that are being listed. */

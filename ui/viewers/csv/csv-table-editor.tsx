@@ -20,7 +20,7 @@ import { useRetainedEditorScroll } from '../../documents/editing/use-retained-ed
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
-import { useCsvFindAdapter } from '../find/use-csv-find-adapter.ts';
+import { useCsvFindAdapter } from './use-csv-find-adapter.ts';
 import { EDITABLE_TABLE_COLUMN_MIN_WIDTH } from '../table-kit/column-widths.ts';
 import { useTabularViewport } from '../table-kit/use-tabular-viewport.ts';
 import { CsvColumnLayoutModel } from './column-layout-model.ts';

@@ -5,7 +5,7 @@ import type {
   DatabasePage,
   DatabasePageRequest,
 } from '#shared/previews/databases/database-records.ts';
-import type { DatabasePreviewPort } from '../../core/viewer-services.ts';
+import type { DatabasePreviewPort } from '../../core/preview-services.ts';
 import { createDatabaseBrowser, type DatabasePlace } from './database-browser.ts';
 import { createDatabasePreviewReader } from './database-preview-reader.ts';
 

@@ -1,7 +1,7 @@
 import { codeOf } from '#shared/coded-error.ts';
 import { databaseError } from '#shared/previews/databases/database-contract.ts';
 import type { DatabaseInfo, DatabasePage } from '#shared/previews/databases/database-records.ts';
-import type { DatabasePreviewPort, DatabasePreviewSession } from '../../core/viewer-services.ts';
+import type { DatabasePreviewPort, DatabasePreviewSession } from '../../core/preview-services.ts';
 import { acquireEditorHostLease } from '../../documents/tasks/editor-host-leases.ts';
 import type { EditorTaskOwner } from '../../documents/tasks/editor-task-scheduler.ts';
 

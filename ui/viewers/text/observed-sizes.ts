@@ -1,4 +1,4 @@
-import type { EditorLayoutRegistration } from '../layout/editor-layout.ts';
+import type { EditorLayoutRegistration } from '../surface/editor-layout.ts';
 
 export type SizeListener = (size: number, previous: number | null) => void;
 

@@ -1,6 +1,6 @@
 import type { Text } from '@codemirror/state';
 import { EditorView, logException, ViewPlugin, type ViewUpdate } from '@codemirror/view';
-import { registerEditorLayoutParticipant, type EditorLayoutReason } from '../layout/editor-layout.ts';
+import { registerEditorLayoutParticipant, type EditorLayoutReason } from '../surface/editor-layout.ts';
 import { createTextViewLayoutEngine } from './layout-engine.ts';
 import { textViewNavigationIntent } from './navigation-intent.ts';
 import { hasMoved, ObservedSizes, type SizeChange, type SizeListener } from './observed-sizes.ts';

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { measureOperation } from '../../../../core/performance/renderer-performance.ts';
-import { commitEditorLayout } from '../../../layout/editor-layout.ts';
+import { commitEditorLayout } from '../../../surface/editor-layout.ts';
 import { createElement } from '../../blocks/create-element.ts';
 import { getMarkdownLocalization } from '../../contract/localization.ts';
 import { openMarkdownHref } from '../../links/open-links.ts';

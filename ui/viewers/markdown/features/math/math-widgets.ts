@@ -1,5 +1,5 @@
 import { WidgetType, type EditorView, type Rect } from '@codemirror/view';
-import { commitEditorLayout } from '../../../layout/editor-layout.ts';
+import { commitEditorLayout } from '../../../surface/editor-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import { listenToDrawing } from '../../blocks/drawing-gestures.ts';

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { commitEditorLayout } from '../../../layout/editor-layout.ts';
+import { commitEditorLayout } from '../../../surface/editor-layout.ts';
 import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
 import {

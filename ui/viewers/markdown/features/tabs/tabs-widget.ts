@@ -1,5 +1,5 @@
 import { getNextTab } from '../../../../kit/controls/next-tab.ts';
-import { commitEditorLayout } from '../../../layout/editor-layout.ts';
+import { commitEditorLayout } from '../../../surface/editor-layout.ts';
 import { textViewViewportLayout } from '../../../text/viewport-layout.ts';
 import { findDrawnBlock } from '../../blocks/block-edges.ts';
 import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';

@@ -1,8 +1,8 @@
 import { useRef, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from '../../fixtures/render.tsx';
-import { EditorFindRegistrationContext, useRegisterEditorFindAdapter } from './editor-find-context.tsx';
-import type { EditorFindAdapter } from './editor-find-contract.ts';
+import { EditorFindRegistrationContext, useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
+import type { EditorFindAdapter } from '../find/editor-find-contract.ts';
 import { useCsvFindAdapter } from './use-csv-find-adapter.ts';
 
 interface TableProps {

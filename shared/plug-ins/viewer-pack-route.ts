@@ -1,5 +1,5 @@
-import type { CoreViewerCapability } from './preset-viewer-contract.ts';
-import { coreViewerCapability } from './preset-viewer-manifest.ts';
+import type { CoreViewerCapability } from '../documents/viewers/preset-viewer-contract.ts';
+import { coreViewerCapability } from '../documents/viewers/preset-viewer-manifest.ts';
 import {
   EMPTY_VIEWER_PACK_SNAPSHOT,
   type ViewerPackCatalogRecommendation,

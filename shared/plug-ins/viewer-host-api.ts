@@ -1,4 +1,4 @@
-import { inquiry, message, request, type MembersOf } from '../../bridge-member.ts';
+import { inquiry, message, request, type MembersOf } from '../bridge-member.ts';
 
 export interface ViewerDocumentMeta {
   readonly id: string;

@@ -4,7 +4,7 @@ import {
   type EditorFindAdapter,
   type EditorFindDirection,
   type EditorFindResult,
-} from './editor-find-contract.ts';
+} from '../find/editor-find-contract.ts';
 
 /** A cell that holds what is looked for; both count from 0, a header row included. */
 export interface CsvFindMatch {
