@@ -1,3 +1,8 @@
+/*
+ * What other hosts, test pages and pages of plug-ins may use of `ui/`. Some of it serves only them. The application itself
+ * imports each thing from its own file: this one would load every viewer.
+ */
+
 export type {
   PresetViewerDefinition,
   PresetViewerManifest,
