@@ -1,11 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { groupCommitsByDate } from './group-commits-by-date.ts';
 
-afterEach(() => void vi.useRealTimers());
-
 test('commits stand below the day on which they were made here, the newest first', () => {
-  vi.useFakeTimers({ now: new Date(2026, 2, 1, 0, 30), toFake: ['Date'] });
   const commits = [
     ['now', new Date(2026, 2, 1, 0, 10)],
     ['last month', new Date(2026, 1, 28, 23, 50)],
@@ -15,6 +12,7 @@ test('commits stand below the day on which they were made here, the newest first
   ].map(([id, date]) => ({ commit_id: id, created_at: (date as Date | null)?.toISOString() ?? null }));
   const rows = groupCommitsByDate(
     commits as GitHistoryCommit[],
+    new Date(2026, 2, 1),
     {
       unavailable: 'no date',
       formatDate: (date) => `${date.getDate()}.${date.getMonth() + 1}.`,

@@ -25,6 +25,7 @@ const UNAVAILABLE = 'unavailable';
 /** The rows of the history: each day, and below it its commits unless the day is collapsed. */
 export function groupCommitsByDate(
   commits: readonly GitHistoryCommit[],
+  today: Date,
   { unavailable, formatDate, formatRelativeDay }: DayNames,
   collapsedDays: ReadonlySet<string>,
 ): readonly HistoryRow[] {
@@ -36,7 +37,6 @@ export function groupCommitsByDate(
     if (day) day.commits.push(commit);
     else days.set(key, { date, commits: [commit] });
   }
-  const today = new Date();
   const names = new Map(
     [0, -1].map((offset) => [
       describeDay(new Date(today.getFullYear(), today.getMonth(), today.getDate() + offset)),

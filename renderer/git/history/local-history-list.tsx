@@ -6,6 +6,7 @@ import type { GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { useCssPixelCustomProperty } from '#ui/appearance/css-pixel-custom-property.ts';
 import { EmptyState } from '#ui/kit/controls/empty-state.tsx';
+import { useToday } from '#ui/kit/hooks/use-today.ts';
 import { VirtualSidebarList } from '#ui/kit/sidebar/virtual-sidebar-list.tsx';
 import { GitLoadingState } from '../views/operation-button.tsx';
 import { groupCommitsByDate, type HistoryRow } from './group-commits-by-date.ts';
@@ -33,10 +34,12 @@ export function LocalHistoryList({
   const commitSize = useCssPixelCustomProperty(frame, '--desktop-history-commit-base-row-size', 44);
   const fileSize = useCssPixelCustomProperty(frame, '--desktop-history-file-row-size', 26);
   const [collapsedDays, setCollapsedDays] = useState<ReadonlySet<string>>(new Set());
+  const today = useToday();
   const rows = useMemo(
     () =>
       groupCommitsByDate(
         commits,
+        new Date(today),
         {
           unavailable: t('source-control.history.dateUnavailable'),
           formatDate: (date) => formatDate(date, { dateStyle: 'long' }),
@@ -44,7 +47,7 @@ export function LocalHistoryList({
         },
         collapsedDays,
       ),
-    [commits, collapsedDays, t, formatDate, formatRelativeTime],
+    [commits, today, collapsedDays, t, formatDate, formatRelativeTime],
   );
   const sizeOf = useMemo(
     () =>
