@@ -49,6 +49,20 @@ test('after a night of sleep a run is due as soon as the computer wakes', async 
   expect(run).toHaveBeenCalledTimes(1);
 });
 
+test('a clock that is set back delays a run by no more than the interval', async () => {
+  const scheduler = createDeadlineScheduler(run);
+  scheduler.setInterval(10 * MINUTE);
+  scheduler.markDirty();
+  await wait(10);
+  scheduler.markDirty();
+  await wait(5);
+  vi.setSystemTime(Date.now() - 8 * 60 * MINUTE);
+  await wait(5);
+  expect(run).toHaveBeenCalledTimes(1);
+  await wait(10);
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
 test.each<[next: NextRun, runs: number]>([
   ['later', 3],
   ['after-activity', 3],

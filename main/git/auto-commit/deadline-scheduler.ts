@@ -43,12 +43,14 @@ export function createDeadlineScheduler(
     if (intervalMs === null) return tell('off');
     if (dirtySince === null) return tell('idle');
     const now = Date.now(); // also goes on while the computer sleeps
+    // Where somebody has set the clock back, all of them lie ahead.
+    dirtySince = Math.min(dirtySince, now);
+    lastActivity = Math.min(lastActivity, now);
+    lastRun = lastRun && Math.min(lastRun, now);
     const due = Math.max((lastRun ?? dirtySince) + intervalMs, lastActivity + QUIET_PERIOD_MS);
     if (due <= now) return void start();
-    // Somebody may have set the clock back.
-    const wait = Math.min(due - now, Math.max(intervalMs, QUIET_PERIOD_MS));
-    timer = setTimeout(restart, wait).unref();
-    tell('waiting', now + wait);
+    timer = setTimeout(restart, due - now).unref();
+    tell('waiting', due);
   }
 
   /** There may have been more activity meanwhile. */
