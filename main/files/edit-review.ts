@@ -10,7 +10,7 @@ import {
   noteWorkspaceEditReviewPath,
   WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
 } from '#local-api/edit-review/edit-review.ts';
-import type { AppWindow, Off, Page } from '#runtime/port.ts';
+import type { AppWindow, Off, Page, RequestEvent } from '#runtime/port.ts';
 import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
@@ -101,6 +101,14 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
     await initializeWorkspaceEditReview(rootPath);
   }
 
+  /** Gives the folder. Fails when the page has gone meanwhile: nobody would end its review. */
+  async function followFor(event: RequestEvent, requested: unknown): Promise<string> {
+    const rootPath = await authorizeWorkspaceRoot(event, requested);
+    if (event.frame.gone) throw new Error('The page that asked for the review is gone.');
+    await follow(event.page, rootPath);
+    return rootPath;
+  }
+
   function leave(pageId: number, rootPath: string, mayComeBack = false): void {
     const review = reviews.get(rootPath);
     review?.pages.delete(pageId);
@@ -115,18 +123,13 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
   }
 
   answerRequests(ipc, aiEditBridge, {
-    async getLatestAiEditReviewRequest(event, { rootPath: requested }) {
-      const rootPath = await authorizeWorkspaceRoot(event, requested);
-      if (event.frame.gone) throw new Error('The page that asked for the review is gone.');
-      await follow(event.page, rootPath);
-      return getLatestWorkspaceEditReviewRequest(rootPath);
-    },
+    getLatestAiEditReviewRequest: async (event, { rootPath }) =>
+      getLatestWorkspaceEditReviewRequest(await followFor(event, rootPath)),
     reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
       const turnId = String(given);
       const begunAt = performance.now() - NEWS_MS;
       return turnSteps.run(turnId, async () => {
-        const rootPath = await authorizeWorkspaceRoot(event, requested);
-        await follow(event.page, rootPath);
+        const rootPath = await followFor(event, requested);
         if (!isOver) {
           await sendReview(rootPath, begunAt); // what was changed before belongs to no turn
           beginTurnReview(rootPath, turnId);
