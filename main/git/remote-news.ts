@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
 import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
+import { isRecent } from '#shared/is-recent.ts';
 import { repositoryLockKey, type GitOperationCoordinator } from './git-operation-coordinator.ts';
 
 /**
@@ -46,7 +47,7 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
   async function fetchWhenDue(rootPath: string): Promise<void> {
     const repository = await findRepository(rootPath);
     if (repository === null || !(await used).includes(repository.name)) return;
-    if (Date.now() - (lastFetches.get(repository.name) ?? -Infinity) < FETCH_INTERVAL_MS) return;
+    if (isRecent(lastFetches.get(repository.name) ?? 0, FETCH_INTERVAL_MS)) return;
     lastFetches.set(repository.name, Date.now());
     await coordinator.tryRunAll([repositoryLockKey(repository.commonDir)], async (wanted) => {
       // There may be no network, and the user has not asked: a commit must not wait for the end of that.

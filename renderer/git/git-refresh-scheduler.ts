@@ -1,3 +1,4 @@
+import { isRecent } from '#shared/is-recent.ts';
 import type { GitRefreshReason } from './refresh-reason.ts';
 
 type GitRefreshPriority = 'immediate' | 'debounced';
@@ -151,8 +152,8 @@ export function createGitRefreshScheduler<Status>({
       return;
     }
     enqueue(priority);
-    debouncedSince ??= Date.now();
-    const longest = Math.max(0, debouncedSince + longestDebounceMs - Date.now());
+    debouncedSince ??= performance.now();
+    const longest = Math.max(0, debouncedSince + longestDebounceMs - performance.now());
     debounceTimer = setTimeout(
       () => {
         debounceTimer = undefined;
@@ -182,10 +183,10 @@ export function createGitRefreshScheduler<Status>({
     clearTimeout(retryTimer);
     retryTimer = undefined;
     onLoadingChange?.(true, read.generation, rootEpoch);
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const meta = { generation: read.generation, reason, rootPath, rootEpoch };
     onLog?.({ type: 'refresh-start', ...meta });
-    const finished = () => ({ ...meta, durationMs: Math.max(0, Date.now() - startedAt) });
+    const finished = () => ({ ...meta, durationMs: performance.now() - startedAt });
     readStatus(read.generation, rootPath, read.abort.signal).then(
       (snapshot) => settle(read, finished(), () => publish(snapshot, finished())),
       (error: unknown) => settle(read, finished(), () => fail(error, finished())),
@@ -260,7 +261,7 @@ export function createGitRefreshScheduler<Status>({
       const isRegained = next && !focused;
       focused = next;
       if (!isRegained) return;
-      const isStale = lastSuccessfulAt === null || Date.now() - lastSuccessfulAt >= focusStaleMs;
+      const isStale = lastSuccessfulAt === null || !isRecent(lastSuccessfulAt, focusStaleMs);
       if (!dirty && !isStale && lastError === null) return;
       const detail = lastError === null ? 'focus-stale' : 'focus-error';
       const occasion: GitRefreshReason = { cause: 'repository', source: 'focus', detail };

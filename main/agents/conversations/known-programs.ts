@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { AgentProgram } from '#local-api/agents/runtimes/agent-runtime.ts';
+import { isRecent } from '#shared/is-recent.ts';
 
 /** The programs of the agents, ready to be started. */
 export interface KnownPrograms {
@@ -10,7 +11,7 @@ export interface KnownPrograms {
 }
 
 interface Known {
-  readonly until: number;
+  readonly since: number;
   readonly search: Promise<{
     readonly program: AgentProgram;
     /** Changes with the program's file. */
@@ -26,12 +27,12 @@ export function createKnownPrograms(look: KnownPrograms['find']): KnownPrograms 
 
   async function find(runtimeId: string): Promise<AgentProgram> {
     const last = known.get(runtimeId);
-    if (last && Date.now() < last.until) {
+    if (last && isRecent(last.since, KNOWN_MS)) {
       const { program, stamp } = await last.search;
       if ((await stampOf(program)) === stamp) return program;
     }
     const search = look(runtimeId).then(async (program) => ({ program, stamp: await stampOf(program) }));
-    const entry = { search, until: Date.now() + KNOWN_MS };
+    const entry = { search, since: Date.now() };
     known.set(runtimeId, entry);
     try {
       return (await search).program;

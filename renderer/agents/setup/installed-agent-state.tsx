@@ -4,6 +4,7 @@ import type { localAgentBridge } from '#shared/agents/agent-bridge.ts';
 import type { LocalAgentInstallationId } from '#shared/agents/installed/installation-ids.ts';
 import type { AgentLocalConnection } from '#shared/agents/installed/local-connection.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
+import { isRecent } from '#shared/is-recent.ts';
 import { hindranceOf } from './hindrance.ts';
 
 export interface AgentInspection {
@@ -30,7 +31,7 @@ export function InstalledAgentState(props: InstalledAgentStateProps): ReactNode 
       const told = await discover?.({ agentId, refresh });
       if (!told) return;
       setConnection(told);
-      if (Date.now() - told.scannedAt > LOOK_AGAIN_MS) await look(true);
+      if (!isRecent(told.scannedAt, LOOK_AGAIN_MS)) await look(true);
     }
     look(refreshes > 0).catch((error: unknown) => {
       console.warn(`${agentId} could not be asked how it is:`, error);

@@ -1,4 +1,5 @@
 import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';
+import { isRecent } from '#shared/is-recent.ts';
 import { createStateStore, type StateSource, type StateStore } from '#ui/core/state-store.ts';
 import { cloudFailureOf, mayPass, type CloudFailure, type RequestCloud } from './cloud-requests.ts';
 
@@ -58,7 +59,7 @@ export function createCloudAnswers(request: RequestCloud) {
     const store = createStateStore<CloudAnswer<unknown>>(NO_ANSWER, () => {
       entry.isShown = true;
       const { answeredAt, failure } = store.getState();
-      const isFresh = answeredAt !== null && failure === null && Date.now() - answeredAt < FRESH_MS;
+      const isFresh = answeredAt !== null && failure === null && isRecent(answeredAt, FRESH_MS);
       if (!isFresh) void ask(entry);
       return () => {
         entry.isShown = false;

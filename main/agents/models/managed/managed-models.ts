@@ -10,6 +10,7 @@ import { modelBindingRevision, type ModelLease } from '#shared/agents/models/mod
 import { isConnectionText, MAX_MODEL_ID_LENGTH, parseModelRoute } from '#shared/agents/models/model-route.ts';
 import { codeOf } from '#shared/coded-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
+import { isRecent } from '#shared/is-recent.ts';
 import type { CloudAuthService } from '../../../cloud/account/cloud-auth-service.ts';
 import type { LeaseRequest } from '../connection-service.ts';
 import { startManagedProxy, type ManagedAccess, type ManagedProxy } from './managed-proxy.ts';
@@ -51,7 +52,7 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
   let models: readonly ConnectionModel[] = [];
   let errorCode: ModelConnectionErrorCode | null = null;
   let reading: Promise<void> | null = null;
-  let readAt = -Infinity;
+  let readAt = 0;
   let retrying: NodeJS.Timeout | undefined;
   let starting: Promise<void> | null = null;
   let proxy: Promise<ManagedProxy> | null = null;
@@ -102,7 +103,7 @@ export function createManagedModels(account: CloudAuthService, onChanged: () => 
 
   async function refreshWhenDue(): Promise<void> {
     await start();
-    const isDue = errorCode !== null || Date.now() - readAt > REST_MS;
+    const isDue = errorCode !== null || !isRecent(readAt, REST_MS);
     if (connectionId !== null && isDue) await refresh();
   }
 
