@@ -45,14 +45,14 @@ export async function changeGit(
     timeout: GIT_MUTATION_TIMEOUT_MS,
     environment: await readUserEnvironment(),
   };
-  const patience = Date.now() + LOCK_PATIENCE_MS;
+  const patience = performance.now() + LOCK_PATIENCE_MS;
   for (;;) {
     try {
       return await execGit(rootPath, [...filters, ...args], run);
     } catch (error) {
       // Git takes the locks before it changes anything, so nothing has happened yet.
       const lock = findLock(error);
-      if (lock === null || Date.now() > patience) throw error;
+      if (lock === null || performance.now() > patience) throw error;
       const mayRepeat = isOneStep && /(?:index|config)\.lock$/.test(lock);
       if (!(await removeDeadLock(rootPath, lock)) && !mayRepeat) throw error;
       await delay(LOCK_RETRY_MS);

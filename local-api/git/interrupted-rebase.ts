@@ -14,8 +14,9 @@ const COMMIT_COMMAND = /^(?:pick|reword|edit|squash|fixup|merge|[prefsm]) /;
 /** Fails while a rebase runs, in a terminal for instance: only one that waits can go on or be given up. */
 export async function assertRebaseWaits(rootPath: string, gitDir: string): Promise<void> {
   if (!existsSync(path.join(gitDir, 'rebase-merge')) || isStopped(gitDir)) return;
-  for (const end = Date.now() + PATIENCE_MS; await isGitAtWork(rootPath); await delay(100)) {
-    if (Date.now() > end) throw new Error('Another git process seems to be running in this repository.');
+  for (const end = performance.now() + PATIENCE_MS; await isGitAtWork(rootPath); await delay(100)) {
+    if (performance.now() > end)
+      throw new Error('Another git process seems to be running in this repository.');
   }
 }
 

@@ -87,14 +87,18 @@ export function startController({ devTools }: BrowserProcess, profileFolder: str
       events.emit(name, event);
     });
     const watch = async () => {
-      for (const deadline = Date.now() + READY_MS; !(await evaluate(session, WATCH)); await pause(deadline));
+      for (
+        const deadline = performance.now() + READY_MS;
+        !(await evaluate(session, WATCH));
+        await pause(deadline)
+      );
     };
     await Promise.all([session.send('Runtime.addBinding', { name: BINDING }), watch()]);
     return session;
   }
 
   async function findWorker(extension: string): Promise<string> {
-    for (const deadline = Date.now() + READY_MS; ; await pause(deadline)) {
+    for (const deadline = performance.now() + READY_MS; ; await pause(deadline)) {
       const { targetInfos } = await devTools.browser.send('Target.getTargets', {
         filter: [{ type: 'service_worker' }],
       });
@@ -138,7 +142,7 @@ export async function findTab(controller: Controller, windowId: number): Promise
 }
 
 async function pause(deadline: number): Promise<void> {
-  if (Date.now() > deadline) throw notStarted();
+  if (performance.now() > deadline) throw notStarted();
   await delay(1);
 }
 

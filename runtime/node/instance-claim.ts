@@ -56,8 +56,8 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
   async function claim(handOver: Wire): Promise<boolean> {
     mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
     const launch = serialize({ handOver, argv: process.argv, folder: currentFolder() } satisfies Launch);
-    const giveUp = Date.now() + GIVE_UP_MS;
-    while (Date.now() < giveUp) {
+    const giveUp = performance.now() + GIVE_UP_MS;
+    while (performance.now() < giveUp) {
       if (takeLock(path.join(dataFolder, 'instance.lock'))) {
         server = await listen(dataFolder, receive);
         return true;

@@ -166,12 +166,12 @@ async function waitForLock(
     lockfilePath: path.join(folder, 'install.lock'),
     onCompromised,
   };
-  for (const end = Date.now() + LOCK.stale + LOCK.update; ; await delay(500, undefined, { signal })) {
+  for (const end = performance.now() + LOCK.stale + LOCK.update; ; await delay(500, undefined, { signal })) {
     try {
       return await lock(folder, options);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ELOCKED') throw error;
-      if (Date.now() > end) throw new ActivationError('installation-busy', { cause: error });
+      if (performance.now() > end) throw new ActivationError('installation-busy', { cause: error });
     }
   }
 }

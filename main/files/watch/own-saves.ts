@@ -22,7 +22,7 @@ export function createOwnSaves(rootPath: string): OwnSaves {
   const savedFiles = new Map<string, SavedFile>();
 
   function forgetExpired(): void {
-    const now = Date.now();
+    const now = performance.now();
     for (const [path, { expiresAt }] of savedFiles) if (expiresAt < now) savedFiles.delete(path);
   }
 
@@ -38,7 +38,7 @@ export function createOwnSaves(rootPath: string): OwnSaves {
   return Object.freeze({
     note(path: string, save: { readonly senderId: number; readonly version: string }) {
       forgetExpired();
-      const expiresAt = Date.now() + WORKSPACE_INTERNAL_WRITE_TTL_MS;
+      const expiresAt = performance.now() + WORKSPACE_INTERNAL_WRITE_TTL_MS;
       savedFiles.set(normalizeEntryPath(path), { ...save, expiresAt });
     },
     async findCurrent(paths: readonly string[]) {
