@@ -25,7 +25,10 @@ test.each([
   ['Connection error.: connect ECONNREFUSED 127.0.0.1:11434', 'common.failure.unreachable '],
   ['Request failed (503): No.', 'common.failure.serverBusy '],
   ['Request failed (409): The name is taken.', 'The name is taken.'],
-  ['EIO: i/o error, read', 'EIO: i/o error, read'],
+  ['EIO: i/o error, read', 'common.failure.diskFault '],
+  ["EMFILE: too many open files, open '/notes/a.md'", 'common.failure.systemLimit '],
+  ['spawn git EAGAIN', 'common.failure.systemLimit '],
+  ['EPIPE: broken pipe, write', 'EPIPE: broken pipe, write'],
   ['The window has closed.', 'The window has closed.'],
 ])('%s', (message, explanation) => {
   expect(explainFailure(new Error(message), t)).toBe(explanation);

@@ -28,6 +28,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   CREDENTIAL_HELPER_MISSING: 'common.failure.noGitKeyring',
   CREDENTIAL_REQUIRED: 'common.failure.modelKey',
   CREDENTIAL_UNAVAILABLE: 'common.failure.modelKey',
+  DISK_FULL: 'common.failure.diskFull',
   DOCUMENTS_UNSAVED: 'common.failure.unsaved',
   DOWNLOAD_DAMAGED: 'updates.failure.damaged',
   EMOJI_REFUSED: 'common.failure.notEmoji',
@@ -89,6 +90,8 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
 /** Frequent failures of the system, whose explanation names no path. */
 const SYSTEM_FAILURES = [
   [/\b(?:ENOSPC|EDQUOT): /, 'diskFull'],
+  [/\bEIO: /, 'diskFault'],
+  [/\b(?:EMFILE|ENFILE|ENOMEM)\b|\bspawn .+ EAGAIN\b/, 'systemLimit'],
   [/\bENAMETOOLONG: /, 'nameTooLong'],
   [/\bEINVAL: [^,]+, (?:open|mkdir|rename) /, 'nameRefused'],
   [/\bEXDEV: /, 'otherDisk'],

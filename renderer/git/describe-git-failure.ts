@@ -29,6 +29,7 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'disk-full': 'common.failure.diskFull',
   'disk-silent': 'common.failure.noAnswer',
   locked: 'source-control.error.locked',
+  forbidden: 'source-control.error.forbidden',
   interrupted: 'source-control.error.interrupted',
   'sign-in': 'source-control.error.signIn',
   signing: 'source-control.error.signing',

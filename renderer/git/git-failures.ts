@@ -25,6 +25,7 @@ export type GitErrorCode =
   | 'disk-full'
   | 'disk-silent'
   | 'locked'
+  | 'forbidden'
   | 'interrupted'
   | 'sign-in'
   | 'signing'
@@ -129,7 +130,12 @@ const COMMON_FAILURES: readonly KnownFailure[] = [
     /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i,
     'unreachable',
   ],
-  [/\b(?:ENOSPC|EDQUOT)\b|no space left on device|disk quota exceeded/i, 'disk-full'],
+  // Somebody has used git as root, for instance. A hook that may not run says something else.
+  [
+    /insufficient permission|(?:create|lock|open|write|unlink)\b[^:]*: permission denied|read-only file system/i,
+    'forbidden',
+  ],
+  [/\b(?:ENOSPC|EDQUOT)\b|no space left on device|out of diskspace|disk quota exceeded/i, 'disk-full'],
   [/^Saving takes too long/, 'disk-silent'], // of a document, which comes before anything that git does
   [/does not appear to be a git repository|repository (?:\S+ )?not found/i, 'no-repository'],
   [/^Git is not installed|spawn git ENOENT/, 'no-git'],

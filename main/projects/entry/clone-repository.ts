@@ -15,6 +15,7 @@ const REFUSED_LOGIN =
   /authentication failed|could not read username|permission denied \(publickey|terminal prompts disabled/i;
 const UNREACHABLE =
   /could not resolve host|network is unreachable|connection (?:timed out|refused)|failed to connect/i;
+const FULL_DISK = /no space left on device|out of diskspace|disk quota exceeded/i;
 /** Git's last word on any failed connection; nothing but advice follows. */
 const NO_CONNECTION = 'fatal: Could not read from remote repository.';
 
@@ -66,6 +67,7 @@ function explainCloneFailure(
   if (UNREACHABLE.test(report)) {
     return codedError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
   }
+  if (FULL_DISK.test(report)) return codedError('DISK_FULL', 'The disk is full.');
   return codedError('CLONE_FAILED', findReason(report) || failure.message);
 }
 

@@ -128,6 +128,7 @@ test('a folder that appears while a clone runs is left alone', async () => {
 test.each([
   ['ssh', 'git@github.com: Permission denied (publickey).', 'GitHub authentication failed. Use an SSH URL'],
   ['ssh', 'Host key verification failed.', 'Host key verification failed.'],
+  ['ssh', 'fatal: write error: No space left on device', 'The disk is full.'],
   ['https', '', 'GitHub can’t be reached.'],
 ])('a failed clone over %s with "%s" says why and leaves nothing', async (scheme, words, message) => {
   await configureGit(`[url "http://127.0.0.1:9/"]\n  insteadOf = https://github.com/`);
