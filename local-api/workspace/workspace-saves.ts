@@ -1,6 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { constants, type Stats } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
@@ -9,6 +8,7 @@ import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
+import { assertNotProtected, findWriteObstacle } from '../files/write-protection.ts';
 import {
   assertWorkspaceFileVersion,
   normalizeExpectedWorkspaceVersion,
@@ -94,23 +94,15 @@ async function save(
 ): Promise<SavedFile> {
   const expected = normalizeExpectedWorkspaceVersion(expectedVersion);
   return serializeWorkspaceWrite(filePath, async () => {
-    const permission = access(filePath, constants.W_OK).catch(({ code }: NodeJS.ErrnoException) => code);
+    const obstacle = findWriteObstacle(filePath);
     const status = await explained('Unable to write file', stat(filePath));
     if (assertReplaceable && status.isDirectory()) throw new Error('Selected path is a folder.');
     if (!status.isFile()) throw new Error('Selected path is not a regular file.');
-    assertNotProtected(status, await permission);
+    assertNotProtected(status, await obstacle);
     return inHeldFolder(filePath, (file) =>
       writeWorkspaceFileAtomic(file, content, status, expected, assertReplaceable),
     );
   });
-}
-
-/** Putting another file in its place needs no permission to write to it, but whoever took that away wants it to stay. */
-function assertNotProtected({ mode }: Stats, obstacle: string | void): void {
-  // The superuser may write to any file, so the permissions are asked too.
-  if (obstacle === 'EACCES' || (mode & 0o222) === 0) {
-    throw codedError('WRITE_PROTECTED', 'The file is write-protected.');
-  }
 }
 
 /**

@@ -201,6 +201,8 @@ test('an agent reads and writes text of the project, and nothing else', async ()
   await expect(files.read({ path: outside })).rejects.toThrow('must stay inside');
   await expect(files.write({ path: '../x.md', content: '' })).rejects.toThrow('must stay inside');
   await expect(files.write({ path: 'picture.png', content: 'text' })).rejects.toThrow('binary');
+  writeFileSync(path.join(root, 'final.md'), 'Signed', { mode: 0o444 });
+  await expect(files.write({ path: 'final.md', content: 'text' })).rejects.toThrow('write-protected');
   await expect(
     createAcpFiles(root, () => [reference]).read({ path: outside, line: 2, limit: 1 }),
   ).resolves.toEqual({

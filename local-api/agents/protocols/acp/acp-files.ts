@@ -14,6 +14,7 @@ import {
   serializeWorkspaceWrite,
   writeWorkspaceFileAtomic,
 } from '../../../files/versioned-write.ts';
+import { assertNotProtected, findWriteObstacle } from '../../../files/write-protection.ts';
 import type { AgentPreparedReference } from '../../runtimes/agent-adapter.ts';
 
 /*
@@ -84,6 +85,7 @@ export function createAcpFiles(workspaceRoot: string, referencesOf: () => readon
       if (status && !status.isFile()) throw new Error('ACP can only write regular workspace files.');
       if (!status) await createFile(target, Buffer.from(content));
       else {
+        assertNotProtected(status, await findWriteObstacle(target));
         const bytes = await readRegularFile(target, Number.MAX_SAFE_INTEGER);
         const text = decodeText(bytes);
         if (text === null) {
