@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -67,7 +67,6 @@ test('creates files and folders, never over something', async () => {
 test('renames and moves', async () => {
   expect(await renameWorkspaceEntry(root, { path: 'docs/', nextName: 'texts' })).toEqual({ path: 'texts' });
   expect(await renameWorkspaceEntry(root, { path: 'b.md', nextName: 'b.md' })).toEqual({ path: 'b.md' });
-  // The very same file has the new name already where letter case does not count.
   expect(await renameWorkspaceEntry(root, { path: 'b.md', nextName: 'B.md' })).toEqual({ path: 'B.md' });
   expect(await list()).toContain('B.md');
   expect(await moveWorkspaceEntry(root, { fromPath: 'B.md', toPath: 'texts/deep/c.md' })).toEqual({
@@ -75,6 +74,18 @@ test('renames and moves', async () => {
   });
   expect(await list()).toEqual(['texts', 'texts/a.md', 'texts/deep', 'texts/deep/c.md']);
 });
+
+test.runIf(process.platform === 'linux').each([
+  ['letter case', 'plan.md', 'Plan.md'],
+  ['the ways to write an accent', 'caf\u00e9.md', 'cafe\u0301.md'],
+])(
+  'a disk that makes no difference between %s lets a file take the other name',
+  async (_, name, nextName) => {
+    await writeFile(path.join(root, name), '');
+    await link(path.join(root, name), path.join(root, nextName)); // there, both names lead to the one file
+    expect(await renameWorkspaceEntry(root, { path: name, nextName })).toEqual({ path: nextName });
+  },
+);
 
 test('a taken name stays with its owner, also when that is a link to a drive that is not there', async () => {
   await symlink('/not/mounted', path.join(root, 'drive'));

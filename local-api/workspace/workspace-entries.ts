@@ -122,9 +122,13 @@ async function changePath(from: string, to: string, failure: string): Promise<vo
   });
 }
 
-/** Where letter case does not count, "README.md" is taken by the very "readme.md" that is to be called so. */
+/**
+ * Where letter case does not count, "README.md" is taken by the very "readme.md" that is to be called so. The same goes for
+ * the two ways to write "é".
+ */
 async function isSameEntry(from: string, to: string): Promise<boolean> {
-  if (from.toLowerCase() !== to.toLowerCase()) return false;
+  const fold = (place: string) => place.normalize('NFC').toLowerCase();
+  if (fold(from) !== fold(to)) return false;
   const identify = async (place: string) => {
     const status = await lstat(place, { bigint: true }).catch(allowMissing);
     return status && createFileSystemIdentity(status, place);
