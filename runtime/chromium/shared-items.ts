@@ -17,6 +17,8 @@ export interface SharedItems {
 }
 
 const WRITE_MS = 1_000;
+/** A full disk has room again without telling anybody. Until it is written, the file would take newer items back. */
+const TRY_AGAIN_MS = 10_000;
 
 /** Also on the disk: the application may die together with its browser. To be called before that starts. */
 export function openSharedItems(profileFolder: string): SharedItems {
@@ -27,6 +29,10 @@ export function openSharedItems(profileFolder: string): SharedItems {
   let writing = Promise.resolve();
   let isClosed = false;
 
+  function writeAfter(delayMs: number): void {
+    if (!isClosed) timer ??= setTimeout(() => void (writing = writing.then(write)), delayMs);
+  }
+
   async function write(): Promise<void> {
     timer = undefined;
     const text = JSON.stringify([...items]);
@@ -35,6 +41,7 @@ export function openSharedItems(profileFolder: string): SharedItems {
       await rename(`${file}.new`, file);
     } catch (error) {
       console.warn('What the windows share could not be written:', error);
+      writeAfter(TRY_AGAIN_MS);
     }
   }
 
@@ -46,7 +53,7 @@ export function openSharedItems(profileFolder: string): SharedItems {
     change(key: string, value: string | null) {
       items.set(key, value);
       missing.delete(key);
-      if (!isClosed) timer ??= setTimeout(() => void (writing = writing.then(write)), WRITE_MS);
+      writeAfter(WRITE_MS);
     },
     async close() {
       isClosed = true;
