@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { replaceFile } from '../files/replace-file.ts';
 import { doesGitList } from './ask-git.ts';
 import { isGitAtWork } from './git-processes.ts';
 
@@ -37,6 +38,8 @@ export async function repeatInterruptedCommit(topLevel: string, gitDir: string):
   if (await doesGitList(topLevel, ['diff', '--name-only', '--ignore-submodules', '-z', 'HEAD'])) {
     throw new Error('Git was interrupted in the middle of a commit.'); // nobody knows how much of it is there
   }
-  await writeFile(todo!, `${last}\n${await readFile(todo!, 'utf8')}`);
-  await writeFile(done!, commands.map((command) => `${command}\n`).join(''));
+  // In one step each: on a full disk, the commits that are still to come would go with the old list.
+  const write = (file: string, text: string) => replaceFile(file, Buffer.from(text), 0o644);
+  await write(todo!, `${last}\n${await readFile(todo!, 'utf8')}`);
+  await write(done!, commands.map((command) => `${command}\n`).join(''));
 }
