@@ -1,7 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
+import { once, type EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
+import { codedError } from '#shared/coded-error.ts';
 import { resolveProcessInvocation, type Environment } from './process-invocation.ts';
 
 export interface ProgramOptions {
@@ -71,6 +72,7 @@ export function startProgram(
     // A session of its own has no terminal, and can be ended as a whole.
     detached: process.platform !== 'win32',
   });
+  if (!('stdio' in child)) throw tooManyOpenFiles(child, file);
   for (const input of [child.stdin, child.stdio[3] as Writable | undefined]) {
     input?.on('error', () => {}); // it may end without reading
   }
@@ -118,6 +120,12 @@ export function startProgram(
 
   const { stdin, stdout, stderr } = child;
   return Object.freeze({ stdin, stdout, stderr, ended: waitForEnd(), end });
+}
+
+/** Then there are not even pipes to the program, and its failure is told later, to nobody. */
+function tooManyOpenFiles(child: EventEmitter, file: string): Error {
+  child.on('error', () => {});
+  return codedError('EMFILE', `EMFILE: too many open files, spawn ${file}`);
 }
 
 function leaveAll(): void {
