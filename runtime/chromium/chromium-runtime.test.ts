@@ -63,6 +63,17 @@ test('neither a page nor a frame in it connects to anybody past the rules for re
   ]);
 });
 
+test('a page that stores too many cookies for the domain of the windows keeps none of them from opening', async () => {
+  const { run } = await desktop.open();
+  const stored = `for (let name = 0; name < 150; name += 1) {
+    document.cookie = name + '=' + 'x'.repeat(4000) + '; domain=marrovek.localhost; max-age=1000';
+  }
+  document.cookie.length`;
+  expect(await run(stored)).toBeGreaterThan(500_000);
+  const next = await desktop.open();
+  await expect.poll(() => next.run('document.cookie')).toBe('');
+});
+
 test('a frame made of a text connects to nobody whom the rules for requests refuse', async () => {
   const { run } = await desktop.open();
   const outside = await countConnections();

@@ -12,6 +12,11 @@ import type { BrowserSession, WebSessions } from './web-session.ts';
 // An import statement would also load all that stands behind `fetch`, and the browser waits for this server.
 const { createServer } = process.getBuiltinModule('node:http');
 
+/** More than all cookies that a browser keeps for one domain. */
+const MAX_HEADER_BYTES = 2 ** 20;
+/** Most servers refuse whoever comes with twice as many. */
+const MAX_COOKIE_LENGTH = 8_000;
+
 export const PAGE_HOST = 'marrovek.localhost';
 /** Holds nothing: a page that is sent there stays blank. */
 export const NOWHERE = `http://${PAGE_HOST}/`;
@@ -42,7 +47,7 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
   const schemeOf = (host: string) =>
     schemes.find(({ name }) => host.startsWith(`${name}.`) && host.endsWith('.localhost'));
 
-  const server = createServer((request, response) => {
+  const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
     serve(request, response).catch((error: unknown) => {
       if (response.headersSent) response.destroy();
       else response.writeHead(500).end();
@@ -59,6 +64,10 @@ export async function startPageServer(setup: PageServerSetup): Promise<PageServe
     if (`http://${host}${request.url}` === NOWHERE) {
       response.writeHead(204).end();
     } else if (host === PAGE_HOST) {
+      // Nobody sets any here. Pages whose hosts lie below this one can set them for the whole domain, and so keep the
+      // windows, and each other, from loading ever again.
+      const { cookie = '' } = request.headers;
+      if (cookie.length > MAX_COOKIE_LENGTH) response.setHeader('clear-site-data', '"cookies"');
       await servePageFile(request, response);
     } else if (scheme === undefined) {
       response.writeHead(421).end();
