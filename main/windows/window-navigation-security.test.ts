@@ -56,6 +56,18 @@ test.each([
   expect(opened()).toEqual([]); // embedded content opens nothing on its own
 });
 
+test.each([
+  ['https://example.org/', 'https://www.example.org/', true],
+  ['https://example.org/', 'http://192.168.1.1/restart', false],
+  ['https://example.org/', 'http://leads-inside.example/', false],
+  ['http://localhost:3000/', 'http://localhost:8080/login', true],
+])('an app at %s may begin at %s: %j', async (address, next, allowed) => {
+  const { page } = await openGuardedPage();
+  const frame = page.addFrame({ address: 'about:blank' });
+  expect(await page.navigate(address, { frame })).toBe(true);
+  expect(await page.navigate(next, { frame, redirect: true })).toBe(allowed);
+});
+
 test('a system that cannot open an address fails those who wait, and is logged for the others', async () => {
   const { fake, externalNavigation, logger } = await openGuardedPage();
 

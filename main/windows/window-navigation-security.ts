@@ -1,4 +1,5 @@
-import type { Page } from '#runtime/port.ts';
+import type { Frame, Page } from '#runtime/port.ts';
+import { parseWebEmbedAddress } from '#shared/previews/web-embed-address.ts';
 import {
   findSafeExternalUrl,
   hasControlCharacter,
@@ -18,10 +19,19 @@ export function installWindowNavigationSecurity(
   applicationUrl: string,
   externalNavigation: Pick<ExternalNavigationService, 'openDetached'>,
 ): void {
+  /** Frames that have been sent to the web, and nowhere else yet. */
+  const onTheirWay = new WeakSet<Frame>();
+
   page.on('navigate', (event) => {
-    const { address, frame } = event;
+    const { address, frame, redirect } = event;
     if (frame.parent !== null) {
-      const refused = isEmbeddedPdfFrame(frame) && !isAllowedPdfResource(address);
+      const isPublic = parseWebEmbedAddress(address) !== null;
+      if (!redirect && isPublic && frame.address === 'about:blank') onTheirWay.add(frame);
+      const refused =
+        (isEmbeddedPdfFrame(frame) && !isAllowedPdfResource(address)) ||
+        // For the browser this is still the window's own wish, which may lead to this machine and its network. Nobody was
+        // asked about that, as for an app that names such an address itself.
+        (redirect && !isPublic && onTheirWay.has(frame));
       if (refused || shouldBlockEmbeddedFrameNavigation(address, applicationUrl)) event.refuse();
       return;
     }
