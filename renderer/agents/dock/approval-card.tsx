@@ -36,7 +36,7 @@ export function ApprovalCard({ approval, display, agentName, onDecide }: Approva
   return (
     <RequestCard
       label={label}
-      title={isNamed ? title : kind === 'tool' ? label : t(`agent.approval.title.${kind}`)}
+      title={isNamed ? revealControls(title) : kind === 'tool' ? label : t(`agent.approval.title.${kind}`)}
       status={count > 1 ? t('agent.approval.pending', { count }) : t('agent.approval.waiting')}
       refusal={
         <Button tone="quiet" {...answer('decline')}>

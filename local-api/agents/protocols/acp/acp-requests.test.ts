@@ -14,6 +14,7 @@ test.for([
   ['its arguments', { rawInput: { command: 'git', args: ['clean', '-fdx'] } }, 'git clean -fdx'],
   ['a command of which only the name comes again', { toolCallId: 'told' }, 'rm -rf told'],
   ['the end of a long command', { title: long, rawInput: undefined }, long],
+  ['the end of a long description', { kind: 'other', title: long, rawInput: undefined }, long],
   ['input under another name', { rawInput: { cmd: 'rm -rf notes' } }, '"cmd": "rm -rf notes"'],
   ['every file', { kind: 'delete', locations: [{ path: 'one.md' }, { path: 'two.md' }] }, 'one.md\ntwo.md'],
   ['what a tool does besides', { kind: 'other', rawInput: { command: 'view', at: '/etc' } }, '"at": "/etc"'],

@@ -21,6 +21,7 @@ const FITTING: Readonly<Record<AgentApprovalDecision, readonly string[]>> = {
   decline: ['reject_once', 'reject_always'],
   cancel: [],
 };
+const MAX_TITLE = 300;
 /** Kinds of calls that change nothing. */
 const LOOKS = ['read', 'search', 'fetch'];
 type Settle<Answer> = (answer: Answer | null) => void;
@@ -59,16 +60,17 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const subject = kind === 'command' ? command : kind === 'file-change' ? paths.join('\n') || null : null;
     // Of a tool without its input nobody knows what else it would do.
     const mayKeep = kind !== 'tool' || !isTitleAll || LOOKS.includes(tool);
+    const longTitle = subject === null && title.length > MAX_TITLE ? title : null;
     const approval = {
       requestId,
       kind,
       // Many agents give the command or the path once more.
-      title: title === subject ? '' : title.slice(0, 300),
+      title: title === subject ? '' : title.slice(0, MAX_TITLE),
       command: kind === 'command' ? subject : null,
       path: kind === 'file-change' ? subject : null,
       input,
       cwd: textOf(input['cwd'], 4_096) || null,
-      reason: textOf(input['description'], 2_000) || null,
+      reason: textOf(input['description'], 2_000) || longTitle,
       availableDecisions: allowed
         .decisions(asked)
         .filter((each) => each === 'cancel' || (fits(each) && (each !== 'acceptForSession' || mayKeep))),
