@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
@@ -19,30 +19,43 @@ const LOGGER = `
   process.stdin.on('data', (text) => require('fs').writeSync(file, text));
   console.log('ready');`;
 
+async function startLogger() {
+  const file = path.join(makeTestFolder(), 'server.log');
+  writeFileSync(file, 'one\n');
+  const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
+  await once(logger.stdout, 'data');
+  return { file, logger };
+}
+
 test.runIf(process.platform === 'linux')(
-  'what a program adds to a file that it has kept open stays, however often others save',
+  'what a program adds to a file that it has kept open stays, however often others save, and when it is renamed',
   async () => {
-    const file = path.join(makeTestFolder(), 'server.log');
-    writeFileSync(file, 'one\n');
-    const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
-    await once(logger.stdout, 'data');
+    const { file, logger } = await startLogger();
     await save(file, 'One\n');
     await save(file, 'ONE\n');
     logger.stdin.write('two\n');
     await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'), 5000);
     await save(file, 'ONE\nTWO\n');
+    renameSync(file, `${file}.1`);
     logger.stdin.end('three\n');
-    await vi.waitFor(() => expect(read(file)).toBe('ONE\nTWO\nthree\n'), 5000);
+    await vi.waitFor(() => expect(read(`${file}.1`)).toBe('ONE\nTWO\nthree\n'), 5000);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'what a program writes just after a save stays, also when it closes the file then',
+  async () => {
+    const { file, logger } = await startLogger();
+    await save(file, 'ONE\n');
+    logger.stdin.end('two\n');
+    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'), 5000);
   },
 );
 
 test.runIf(process.platform === 'linux')(
   'a program that writes during a save, which then fails, goes on in the file',
   async () => {
-    const file = path.join(makeTestFolder(), 'server.log');
-    writeFileSync(file, 'one\n');
-    const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
-    await once(logger.stdout, 'data');
+    const { file, logger } = await startLogger();
     const saving = save(file, 'ONE\n', () => appendFileSync(file, 'two\n'));
     await expect(saving).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
     logger.stdin.write('three\n');

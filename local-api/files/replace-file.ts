@@ -18,10 +18,10 @@ interface ReplaceSteps {
    */
   readonly notices?: 'moves' | 'moves and writes';
   /**
-   * Takes over the old file, still open, where something was to be noticed. `putBack` is what it held when it was put back:
+   * Gets the old file, still open, where something was to be noticed. `putBack` is what it held when it was put back:
    * whoever writes into it goes on there.
    */
-  takeReplaced?(old: FileHandle, next: FileMark, putBack?: Uint8Array): Promise<void>;
+  afterReplacing?(old: FileHandle, putBack?: Uint8Array): Promise<void>;
 }
 
 const UNCHANGED = -1;
@@ -44,7 +44,6 @@ export async function replaceFile(
   return prepareBeside(filePath, async (temporary, folder) => {
     const opening =
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
-    let isTaken = false;
     try {
       let mark = await writeFlushed(temporary, content, permissions, steps);
       const old = await opening;
@@ -63,12 +62,11 @@ export async function replaceFile(
         mark = await writeFlushed(temporary, putBack, permissions, steps);
         await rename(temporary, filePath);
       }
-      isTaken = old !== null && steps.takeReplaced !== undefined;
-      if (isTaken) void steps.takeReplaced!(old!, mark, putBack).catch(() => {}); // the folder may have gone since
+      if (old) await steps.afterReplacing?.(old, putBack);
       if (putBack) throw versionConflict();
       return mark;
     } finally {
-      if (!isTaken) void (await opening)?.close().catch(() => {}); // nobody waits for it
+      void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
 }

@@ -71,10 +71,9 @@ export async function writeWorkspaceFileAtomic(
       replaced = await assertWorkspaceFileVersion(filePath, expected);
       assertReplaceable?.(replaced);
     },
-    async takeReplaced(old, successor, putBack) {
+    async afterReplacing(old, putBack) {
       const held = putBack ?? replaced;
-      if (held) await bringLateWrites(old, { content: held, successor }, serializeWorkspaceWrite);
-      else await old.close();
+      if (held) await bringLateWrites(old, held).catch(() => {}); // the folder may have gone since
     },
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
