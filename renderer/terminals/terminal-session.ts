@@ -8,10 +8,8 @@ import {
   normalizeTerminalSize,
   type TerminalSession as StartedTerminal,
 } from '#shared/terminals/terminal-records.ts';
-import { waitAtMost } from '#shared/wait-at-most.ts';
 import { tabElementId } from '#ui/auxiliary-workbench/tabs/tab-strip.tsx';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
-import { getOpenDocuments } from '#ui/documents/open-documents.ts';
+import { settleDocuments } from './settle-documents.ts';
 import { createTerminalActivityTracker } from './terminal-activity.ts';
 import { readTerminalAppearance } from './terminal-appearance.ts';
 import { createTerminalClient, type TerminalDesktop } from './terminal-client.ts';
@@ -71,19 +69,6 @@ const EDGES = { width: 32, height: 8 };
 
 /** The shell hears of a new size when the pane rests. */
 const RESIZE_REST_MS = 60;
-
-/** A drive that does not answer must not keep the shell waiting. */
-const SAVE_MS = 500;
-
-/**
- * A command reads what was typed just before, and can bring an older text back, as "git stash" does: then that has to go
- * with it.
- */
-async function settleDocuments(): Promise<void> {
-  const saving = flushActiveDocumentSessions('document-switch'); // no document ends
-  await waitAtMost(saving, SAVE_MS, 'Saving takes too long.').catch(() => {}); // the document tells
-  for (const { session } of getOpenDocuments()) session?.expectOtherText();
-}
 
 export function createTerminalSession({
   desktop,
