@@ -126,6 +126,23 @@ test('what is sent while the former conversation still ends is meant for the new
   await expect.poll(() => heard).toEqual([['life 2', 'Hello']]);
 });
 
+test('an agent that goes on starting can be ended, and what was sent meanwhile is there again', async () => {
+  const { promise: creation, reject } = Promise.withResolvers<never>();
+  const { conversation, phase } = converse(null, undefined, {
+    createAgentSession: () => creation,
+    async terminateItemExecution(request: object) {
+      reject(new Error('It has ended.'));
+      return { ...request, desiredLifecycle: 'terminated', cleanup: 'confirmed' };
+    },
+  });
+  const begun = conversation.start();
+  conversation.setDraft('Hello');
+  void conversation.send();
+  await conversation.end();
+  await begun;
+  expect([phase(), conversation.getState().draft.text]).toEqual(['failed', 'Hello']);
+});
+
 test('what was written in a new conversation comes back when its project was closed, and not before', async () => {
   const createAgentSession = async () => ({
     revision: 1,

@@ -460,9 +460,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
     },
     /** Makes room by having the agent summarise what was said. */
     compact,
-    /** Ends the agent. What was said stays to be read. */
+    /** Ends the agent, also one that has only begun to start. What was said stays to be read. */
     async end() {
-      if (await attempt(() => endSession())) lose(null);
+      if (await attempt(() => endSession(life.close))) lose(null);
     },
     setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
       change({ draft: { ...getState().draft, text, mentions } });

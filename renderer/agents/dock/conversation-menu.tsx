@@ -134,7 +134,7 @@ function Actions({
       <DesktopMenuItem
         icon={<Power {...ICON} />}
         label={t('agent.header.closeConnection', { agent: bidiIsolate(agentName) })}
-        disabled={phase !== 'open' || isWorking}
+        disabled={phase === 'open' ? isWorking : phase !== 'starting'} // it may wait for a sign-in given up long ago
         onClick={choose(conversation.end)}
       />
     </>
