@@ -34,6 +34,11 @@ test.each([
   ['| a | b |\n|---|---|\n| one | 2 |', 1, 0, '1', '| a | b |\n|---|---|\n| 1 | 2 |'],
   ['|a|b|\n|-|-|\n|x|y|', 1, 0, 'C:\\', '|a|b|\n|-|-|\n| C:\\ | y |'],
   ['|a|b|\n|-|-|\n|x|y|', 1, 1, 'p|q\\|r', '|a|b|\n|-|-|\n|x|p\\|q\\|r|'],
+  // What stands before the cell stays as it is.
+  ['  | a  | b |\n  | -- | - |\n  | 1  | 2 |', 1, 0, '12', '  | a  | b |\n  | -- | - |\n  | 12 | 2 |'],
+  ['  | a  | b |\n  | -- | - |\n  | 1  | 2 |', 0, 0, 'ab', '  | ab | b |\n  | -- | - |\n  | 1  | 2 |'],
+  ['a | b\n-|-\n`x` | y', 1, 1, 'z', 'a | b\n-|-\n`x` | z'],
+  ['a | b\n-|-\n2025 | y', 1, 0, '2026', 'a | b\n-|-\n2026 | y'],
   ['a | b\n-|-\nx | y', 1, 0, '', 'a | b\n-|-\n|  | y |'],
   ['a | b\n-|-\nx | y', 1, 0, '# x', 'a | b\n-|-\n| # x | y |'],
   ['| a | b |\n|---|---|\n| 1 |', 1, 1, '2', '| a | b |\n|---|---|\n| 1 | 2 |'],
@@ -41,8 +46,8 @@ test.each([
 ])('in %j, cell %d %d becomes %j and nothing else changes', (text, row, column, value, after) => {
   const table = read(text)!;
   const changes = changeTableCell(table, [table.header, ...table.rows][row]!, column, value);
-  const state = EditorState.create({ doc: text });
-  const changed = state.update({ changes: [...changes] }).newDoc.toString();
+  const source = EditorState.create({ doc: table.source }).update({ changes: [...changes] }).newDoc;
+  const changed = text.replace(table.source, () => source.toString());
   expect(changed).toBe(after);
   expect(readAll(read(changed)!)[row]![column]).toBe(value.replace('\\|', '|'));
 });

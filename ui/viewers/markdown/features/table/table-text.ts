@@ -129,7 +129,8 @@ export function changeTableCell(
   const texts = Array.from({ length: Math.max(cells.length, column + 1) }, (_, index) =>
     index === column ? source : sanitizeMarkdownTableCell(cells[index]?.text ?? ''),
   );
-  const written = replaced !== null && hasCells(replaced, texts) ? replaced : writeTableRow(texts);
+  const isRow = replaced !== null && (column > 0 || beginsRow(replaced)) && hasCells(replaced, texts);
+  const written = isRow ? replaced : writeTableRow(texts);
   const missing = row === table.header ? texts.length - readTableCells(table.delimiter.source).length : 0;
   return [
     ...changeRow(row, written),
@@ -146,7 +147,9 @@ function replaceCell(
   source: string,
 ): string {
   const below = readTableCells(delimiter.source)[column];
-  const isAligned = below?.start === start && below.end === end && line.charCodeAt(end) === PIPE;
+  const further = countIndentation(line) - countIndentation(delimiter.source); // the first line begins behind its own
+  const isAligned =
+    below?.start === start - further && below.end === end - further && line.charCodeAt(end) === PIPE;
   const space = /\s/.test(line.charAt(end - 1)) ? ' ' : '';
   const after = isAligned
     ? space.padEnd(end - from - source.length)
@@ -156,11 +159,16 @@ function replaceCell(
   return line.slice(0, from) + source + after + line.slice(end);
 }
 
-/** Whether a line is a row of just these cells. Without a pipe in front it could begin a list or a heading. */
+const countIndentation = (line: string): number => line.length - line.trimStart().length;
+
+/** Without a pipe in front, what somebody writes into the first cell could begin a list or a heading. */
+function beginsRow(line: string): boolean {
+  return /^\s*(?:\||\p{L}|\d+[\s|])/u.test(line);
+}
+
 function hasCells(line: string, sources: readonly string[]): boolean {
   const cells = readTableCells(line);
   return (
-    /^(?:\||\p{L})/u.test(line) &&
     cells.length === sources.length &&
     cells.every(({ from, to }, index) => line.slice(from, to) === sources[index])
   );
