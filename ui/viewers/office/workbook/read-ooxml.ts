@@ -92,7 +92,7 @@ function createSharedStrings(pieces: AsyncGenerator<string>): (index: number) =>
     close(name) {
       isText = false;
       if (name !== 'si') return;
-      texts.push(text);
+      texts.push(readText(text));
       text = '';
     },
   });
@@ -294,7 +294,14 @@ function readValue(type: string, value: string | null): SourceCell['value'] {
   if (type === 'n') return Number(value);
   if (type === 'b') return value === '1' || value === 'true';
   if (type === 'd') return toDayNumber(value);
-  return value;
+  return readText(value);
+}
+
+/** What XML would change or refuse is written as its number, such as the line breaks of many a database. */
+function readText(written: string): string {
+  return written
+    .replace(/_x([\da-f]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/\r\n?/g, '\n');
 }
 
 function readView(attributes: XmlAttributes): SpreadsheetView {

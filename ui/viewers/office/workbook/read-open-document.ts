@@ -254,7 +254,7 @@ function readValue(
   lines: readonly string[],
   isShortDate: boolean,
 ): Pick<SourceCell, 'value' | 'text' | 'format' | 'isError'> {
-  const text = lines.join('\n');
+  const text = lines.length > 0 ? lines.join('\n') : findWrittenValue(attributes);
   switch (kind) {
     case undefined:
       return { value: null, format: 0 };
@@ -272,6 +272,12 @@ function readValue(
     default:
       return { value: text, format: 0, ...(kind === 'error' && { isError: true }) };
   }
+}
+
+/** Some programs leave out how a value is shown. */
+function findWrittenValue(attributes: XmlAttributes): string {
+  const names = ['value', 'date-value', 'time-value', 'boolean-value', 'string-value'];
+  return names.map((name) => attributes[`office:${name}`]).find((value) => value !== undefined) ?? '';
 }
 
 /** As other programs write it: without the brackets around cells, and with commas. */

@@ -74,6 +74,15 @@ test('what is hidden stays hidden, what is one cell stays one, and formulas read
   expect(styles[sheet!.merges[0]!.styleId]).toEqual({ bold: true, backgroundColor: '#a2b9e2' });
 });
 
+test('a text reads as it was written, whatever XML has no place for', async () => {
+  const own = '<c t="inlineStr"><is><t>_x005F_x000D_</t></is></c>';
+  const workbook = await packWorkbook({
+    strings: ['one_x000D_\ntwo'],
+    sheets: { One: `<sheetData><row><c t="s"><v>0</v></c>${own}</row></sheetData>` },
+  });
+  expect((await read(workbook)).sheets[0]!.rows[0]!.values).toEqual(['one\ntwo', '_x000D_']);
+});
+
 test('of a long sheet the first rows are read, and the others counted', async () => {
   const rows = Array.from({ length: 60_000 }, (_, index) => `<row><c><v>${index}</v></c></row>`).join('');
   const merge = '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>';
@@ -144,8 +153,8 @@ test('of a workbook from before 2007 the headings stay where they were', async (
 });
 
 test.each([
-  ['en', ['-1,234.50 €', '2.5 %', '1,234', '1/2/2026']],
-  ['de', ['-1.234,50 €', '2,5 %', '1.234', '02.01.2026']],
+  ['en', ['-1,234.50 €', '2.5 %', '1,234', '1/2/2026', '0.5']],
+  ['de', ['-1.234,50 €', '2,5 %', '1.234', '02.01.2026', '0,5']],
 ])(
   'numbers and dates of the open format read as at home in %s, wherever they were written',
   async (locale, texts) => {
@@ -154,13 +163,14 @@ test.each([
       ['percentage', 'value="0.025"', '2.5 %'],
       ['float', 'value="1234"', '1,234'],
       ['date', 'date-value="2026-01-02"', '01/02/26'],
-    ].map(
-      ([kind, value, text]) =>
-        `<table:table-cell office:value-type="${kind}" office:${value}><text:p>${text}</text:p></table:table-cell>`,
-    );
+      ['float', 'value="0.5"'], // not every program writes how it is shown
+    ].map(([kind, value, text]) => {
+      const shown = text === undefined ? '' : `<text:p>${text}</text:p>`;
+      return `<table:table-cell office:value-type="${kind}" office:${value}>${shown}</table:table-cell>`;
+    });
     const content = `<office:document-content><office:automatic-styles><number:date-style style:name="N1" number:automatic-order="true"/>
     <style:style style:name="day" style:family="table-cell" style:data-style-name="N1"/></office:automatic-styles><office:body><office:spreadsheet>
-    <table:table table:name="One"><table:table-column table:number-columns-repeated="4" table:default-cell-style-name="day"/>
+    <table:table table:name="One"><table:table-column table:number-columns-repeated="5" table:default-cell-style-name="day"/>
     <table:table-row>${cells.join('')}</table:table-row></table:table></office:spreadsheet></office:body></office:document-content>`;
     const archive = new JSZip().file('mimetype', 'x').file('content.xml', content);
     const { sheets } = await read(await archive.generateAsync({ type: 'arraybuffer' }), locale);
