@@ -9,6 +9,7 @@ import {
 } from '../files/path-policy.ts';
 import { readBeginning, readStatus } from '../files/quick-reads.ts';
 import { failureOf } from '#shared/coded-error.ts';
+import { decodeForeignText } from '#shared/files/foreign-text.ts';
 import type { FolderOutline } from '#shared/files/workspace-file-records.ts';
 import { findNames } from './workspace-nodes.ts';
 
@@ -96,5 +97,5 @@ async function readText(filePath: string): Promise<string | null> {
   if (!status?.isFile() || status.size > MAX_EDITOR_BYTES) return null;
   const bytes = await readBeginning(filePath, status.size);
   const encoding = bytes && findTextEncoding(bytes);
-  return encoding && new TextDecoder(encoding).decode(bytes);
+  return encoding && decodeForeignText(bytes, encoding);
 }

@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
+import { decodeForeignText } from '#shared/files/foreign-text.ts';
 import type { TextEncoding } from '#shared/files/workspace-file-records.ts';
 import type { DataNode, FileContent } from '#ui/core/data-node.ts';
 import type { DataPort, DataTemplateInstantiationResult } from '#ui/core/data-port.ts';
@@ -100,7 +101,7 @@ export function createWorkspaceEditorServices(rootPath: string, desktop: Desktop
   } satisfies DataPort);
 }
 
-/** The text of a file that can't be edited, and may be long. What can't be read becomes a replacement mark. */
+/** The text of a file that can't be edited, and may be long. */
 async function readText(
   file: { readonly rootPath: string; readonly path: string },
   encoding: TextEncoding,
@@ -111,7 +112,7 @@ async function readText(
   try {
     const answer = await fetch(url, { signal: signal ?? null });
     if (!answer.ok) throw new Error('The file can’t be read.');
-    return new TextDecoder(encoding).decode(await answer.arrayBuffer());
+    return decodeForeignText(await answer.arrayBuffer(), encoding);
   } finally {
     await desktop.revokeFileUrl({ url });
   }
