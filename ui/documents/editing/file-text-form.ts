@@ -1,4 +1,13 @@
-import { RangeSet, RangeSetBuilder, RangeValue, StateEffect, StateField, Text } from '@codemirror/state';
+import { invertedEffects } from '@codemirror/commands';
+import {
+  RangeSet,
+  RangeSetBuilder,
+  RangeValue,
+  StateEffect,
+  StateField,
+  Text,
+  type Range,
+} from '@codemirror/state';
 
 /*
  * An editor knows lines, a file knows bytes: it may begin with a byte-order mark, and its lines may end in CR LF, some
@@ -35,14 +44,31 @@ const PLAIN: FileTextForm = { mark: '', lineEnding: '\n', exceptions: RangeSet.e
 
 export const setFileTextForm = StateEffect.define<FileTextForm>();
 
+/** Of line breaks that undo brings back. */
+const returnLineEndings = StateEffect.define<RangeSet<LineEnding>>({
+  map: (endings, changes) => endings.map(changes),
+});
+
 export const fileTextForm = StateField.define<FileTextForm>({
   create: () => PLAIN,
-  update(form, transaction) {
-    const next = transaction.effects.findLast((effect) => effect.is(setFileTextForm));
+  update(form, { changes, docChanged, effects }) {
+    const next = effects.findLast((effect) => effect.is(setFileTextForm));
     if (next) return next.value;
-    if (!transaction.docChanged || form.exceptions.size === 0) return form;
-    return { ...form, exceptions: form.exceptions.map(transaction.changes) };
+    const returned = effects.flatMap((effect) => (effect.is(returnLineEndings) ? [effect.value] : []));
+    if (!docChanged || form.exceptions.size + returned.length === 0) return form;
+    return { ...form, exceptions: RangeSet.join([form.exceptions.map(changes), ...returned]) };
   },
+  provide: (field) =>
+    invertedEffects.of(({ startState, changes }) => {
+      const { exceptions } = startState.field(field);
+      const gone: Range<LineEnding>[] = [];
+      changes.iterChangedRanges((from, to) =>
+        exceptions.between(from, to, (start, end, ending) => {
+          if (from <= start && end <= to) gone.push(ending.range(start, end));
+        }),
+      );
+      return gone.length > 0 ? [returnLineEndings.of(RangeSet.of(gone))] : [];
+    }),
 });
 
 export function readFileText(content: string): { readonly text: Text; readonly form: FileTextForm } {
@@ -69,7 +95,8 @@ export function writeFileText(text: Text, { mark, lineEnding, exceptions }: File
   let position = 0;
   for (const exception = exceptions.iter(); exception.value; exception.next()) {
     const { from, to, value } = exception;
-    if (text.sliceString(from, to) !== '\n') continue; // the user has put something else in its place
+    // The user has put something else in its place, or it was there already when undo brought it back.
+    if (text.sliceString(from, to) !== '\n' || from < position) continue;
     written += text.sliceString(position, from, lineEnding) + value.text;
     position = to;
   }

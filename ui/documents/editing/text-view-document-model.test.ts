@@ -35,6 +35,21 @@ test('what takes the place of the only line break of its kind is in the file', (
   expect(model.readSnapshot().content).toBe('a\r\nb and c\r\n');
 });
 
+test('undo brings back each line break as it was written', () => {
+  const before = 'a\r\nb\nc\nd\r\ne\r\n';
+  const model = new TextViewDocumentModel(before);
+  edit(model, { from: 3, to: 8, expectedText: '\nc\nd\n', insert: '' });
+  edit(model, insert(0, 'x'));
+  for (const [step, content] of [
+    ['undo', before],
+    ['redo', 'xa\r\nbe\r\n'],
+    ['undo', before],
+  ] as const) {
+    model.moveHistory(step);
+    expect(model.readSnapshot().content).toBe(content);
+  }
+});
+
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
   ['in any order', true, insert(3, 'z'), insert(0, 'y')],
   [
