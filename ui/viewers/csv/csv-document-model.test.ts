@@ -126,10 +126,10 @@ test('what stands between the cells follows whoever writes the file, and never w
   model.replaceContent('id;name\n1;1,5\n');
   expect(cells()).toEqual(['id|name', '1|1,5']);
 
-  model.setCell(0, 1, 'name, first');
-  expect(read(model)).toBe('id;"name, first"\n1;1,5\n');
+  model.setCell(0, 1, 'name,first');
+  expect(read(model)).toBe('id;"name,first"\n1;1,5\n');
   model.replaceContent(`${read(model)}2;2,5\n`);
-  expect(cells()).toEqual(['id|name, first', '1|1,5', '2|2,5']);
+  expect(cells()).toEqual(['id|name,first', '1|1,5', '2|2,5']);
   model.setCell(0, 1, 'name');
   expect(read(model)).toBe('id;name\n1;1,5\n2;2,5\n');
   while (model.undo());

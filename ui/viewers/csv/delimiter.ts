@@ -18,14 +18,17 @@ export function getDelimitedTableDelimiter(
  * What stands in quotes tells nothing.
  */
 export function inferDelimiter(content: string): ',' | ';' | null {
-  let found: ';' | null = null;
+  let found: ',' | ';' | null = null;
   let isQuoted = false;
   let before = ';';
   for (let at = content.startsWith('\uFEFF') ? 1 : 0; at < content.length; at += 1) {
     const letter = content[at]!;
     if (letter === '"') isQuoted = !isQuoted && /[",;]/.test(before);
-    else if (!isQuoted && letter === ',') return ',';
-    else if (!isQuoted && letter === ';') found = ';';
+    else if (!isQuoted && letter === ',') {
+      // In a number or a sentence it may well stand within a cell.
+      if (!/^(?:\d,\d|.,\s)/.test(before + content.slice(at, at + 2))) return ',';
+      found ??= ',';
+    } else if (!isQuoted && letter === ';') found = ';';
     else if (!isQuoted && /[\r\n]/.test(letter)) return found;
     before = letter;
   }
