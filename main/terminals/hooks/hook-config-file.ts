@@ -3,6 +3,7 @@ import path from 'node:path';
 import { allowMissing } from '#local-api/files/allow-missing.ts';
 import { replaceFile } from '#local-api/files/replace-file.ts';
 import { parseFields, type Fields } from '#shared/fields.ts';
+import { writeJsonInFormOf } from '#shared/files/text-form.ts';
 
 /** The configuration of another program. It belongs to the user, who may have it under version control. */
 export interface HookConfigFile {
@@ -25,9 +26,7 @@ export async function writeHookConfigFile(
   { filePath, source }: HookConfigFile,
   config: Fields,
 ): Promise<void> {
-  const indentation = /^[ \t]+/m.exec(source ?? '')?.[0] ?? '  ';
-  const end = source === null || source.endsWith('\n') ? '\n' : '';
-  const text = JSON.stringify(config, null, indentation) + end;
+  const text = writeJsonInFormOf(source ?? '', `${JSON.stringify(config, null, 2)}\n`);
   await mkdir(path.dirname(filePath), { recursive: true, mode: 0o700 });
   await replaceFile(filePath, Buffer.from(text), 0o600, {
     async beforeReplacing() {

@@ -62,10 +62,10 @@ test('letters typed without a pause are one step, and never take an earlier one 
   expect(seen).toEqual(['x'.repeat(300), 'other step', 'start']);
 });
 
-test('an edit keeps fields of a newer version, the mark at the beginning and the ends of lines', () => {
-  const model = open('\uFEFF{\r\n  "__proto__": 1,\r\n  "text": "a\\nb",\r\n  "colour": { "r": 1 }\r\n}');
-  write(model, 'c\nd');
+test('an edit keeps fields of a newer version, and the form of the text', () => {
+  const model = open('\uFEFF{\r\n\t"__proto__": 1,\r\n\t"text": "a\\nb",\r\n\t"colour": { "r": 1 }\r\n}');
+  write(model, 'c\n  d');
   expect(model.readSnapshot().content).toBe(
-    '\uFEFF{\r\n  "text": "c\\nd",\r\n  "__proto__": 1,\r\n  "colour": {\r\n    "r": 1\r\n  }\r\n}\r\n',
+    '\uFEFF{\r\n\t"text": "c\\n  d",\r\n\t"__proto__": 1,\r\n\t"colour": {\r\n\t\t"r": 1\r\n\t}\r\n}',
   );
 });

@@ -1,6 +1,6 @@
+import { withoutMark, writeJsonInFormOf } from '#shared/files/text-form.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
-import { withoutMark, writeInFormOf } from './json-text-form.ts';
 import { mergeJsonTexts } from './merge-records.ts';
 
 export interface StructuredDocumentSnapshot<Document> {
@@ -112,7 +112,7 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
 
   #write(document: Document, continuesStep: boolean): boolean {
     if (!this.#inputEnabled) return false;
-    const content = writeInFormOf(this.#state.content, this.#serialize(document));
+    const content = writeJsonInFormOf(this.#state.content, this.#serialize(document));
     if (content === this.#state.content) return false;
     this.#keep(continuesStep ? this.#undo : [...this.#undo, this.#state], []);
     this.#publish({ document, content, error: null });

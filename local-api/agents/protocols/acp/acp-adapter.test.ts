@@ -210,6 +210,17 @@ test('an agent reads and writes text of the project, and nothing else', async ()
   });
 });
 
+test('an agent that writes plain lines leaves those of a file as they end', async () => {
+  const root = makeTestFolder();
+  const file = path.join(root, 'plan.md');
+  const files = createAcpFiles(root, () => []);
+  writeFileSync(file, '\uFEFFSow\r\nWater\r\n');
+  await files.write({ path: 'plan.md', content: 'Sow\nWater\nReap\n' });
+  writeFileSync(file, '\uFEFFSow beans\r\nWater\r\nReap\r\n');
+  await files.write({ path: 'plan.md', content: 'Sow\nWater\nReap\nRest\n' });
+  expect(readFileSync(file, 'utf8')).toBe('\uFEFFSow beans\r\nWater\r\nReap\r\nRest\r\n');
+});
+
 test('what the user has written since an agent has read a file stays', async () => {
   const root = makeTestFolder();
   const file = path.join(root, 'plan.md');

@@ -4,6 +4,7 @@ import { isNothing } from '#shared/agents/contract/validation.ts';
 import type { Fields } from '#shared/fields.ts';
 import { mergeTexts } from '#shared/files/merge-texts.ts';
 import { countChangedWords } from '#shared/files/text-changes.ts';
+import { writeInFormOf } from '#shared/files/text-form.ts';
 import { allowMissing } from '../../../files/allow-missing.ts';
 import { decodeText } from '../../../files/decode-text.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
@@ -83,6 +84,7 @@ export function createAcpFiles(workspaceRoot: string, referencesOf: () => readon
       await makeRealFolder(root, path.dirname(target), assertInside);
       const status = await lstat(target).catch(allowMissing);
       if (status && !status.isFile()) throw new Error('ACP can only write regular workspace files.');
+      let written = content;
       if (!status) await createFile(target, Buffer.from(content));
       else {
         assertNotProtected(status, await findWriteObstacle(target));
@@ -92,14 +94,15 @@ export function createAcpFiles(workspaceRoot: string, referencesOf: () => readon
           throw new Error('ACP cannot replace a binary file through the text-file delegate.');
         }
         const base = known.get(target) ?? text;
-        const merged = base === text ? content : mergeInto(text, base, content);
+        written = writeInFormOf(text, content); // many agents know nothing of how lines end
+        const merged = base === text ? written : mergeInto(text, base, written);
         if (merged === null) {
           remember(target, text); // it has been told: what it writes next is meant
           throw new Error('The file has changed since it was read. Read it again before writing it.');
         }
         await writeWorkspaceFileAtomic(target, Buffer.from(merged), status, getWorkspaceFileVersion(bytes));
       }
-      remember(target, content);
+      remember(target, written);
     });
     return {};
   }
