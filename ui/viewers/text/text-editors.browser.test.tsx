@@ -146,6 +146,14 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
+test('replaces what was found, and no half of a letter before it', async () => {
+  const { view } = open('𝗡𝗲𝘄 é½ rose');
+  view.focus();
+  await userEvent.keyboard('{Control>}h{/Control}w{Tab}{Tab}{Tab}{Tab}W');
+  await page.getByRole('button', { name: 'Replace all' }).click();
+  expect(view.state.doc.toString()).toBe('𝗡𝗲W é½ rose');
+});
+
 test('Tab indents, and after Escape it leaves', async () => {
   const { view } = open('rose');
   view.focus();

@@ -199,7 +199,8 @@ function findAll({ state: { doc } }: EditorView, query: string): readonly Match[
   let start = 0;
   for (const line of doc.iterLines()) {
     const folded = fold(line);
-    if (folded.length === line.length) {
+    // Two letters could fold to one, and another one to two.
+    if (folded.length === line.length && !PAIR.test(line)) {
       for (let at = folded.indexOf(wanted); at >= 0; at = folded.indexOf(wanted, at + wanted.length)) {
         matches.push({ from: start + at, to: start + at + wanted.length });
       }
@@ -211,6 +212,9 @@ function findAll({ state: { doc } }: EditorView, query: string): readonly Match[
   }
   return matches;
 }
+
+/** The halves of a letter that takes two places. */
+const PAIR = /[\uD800-\uDFFF]/;
 
 function fold(text: string): string {
   return text.normalize('NFKD').toLowerCase();
