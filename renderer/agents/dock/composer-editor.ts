@@ -5,6 +5,7 @@ import { agentReferenceMentionText } from '#shared/agents/contract/reference-ide
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import { subscribeTypographyChanges } from '#ui/appearance/typography-changes.ts';
 import { hasFileReferenceDataTransferSource } from '#ui/explorer/tree/explorer-reference-drag.ts';
+import { keptWords } from '#ui/viewers/text/kept-words.ts';
 import { isPicture, type DraftReference, type PromptDraft } from '../references/prompt-draft.ts';
 import {
   addMention,
@@ -61,6 +62,7 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
     EditorView.lineWrapping,
     EditorState.tabSize.of(2),
     dropCursor(),
+    keptWords,
     label.of([]),
     Prec.highest(
       keymap.of([

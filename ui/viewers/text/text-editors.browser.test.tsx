@@ -217,6 +217,24 @@ test.each([
   expect(view.state.doc.toString()).toBe(left);
 });
 
+test('a picture takes the place of no words', () => {
+  const { view } = open('one two');
+  view.focus();
+  view.dispatch({ selection: { anchor: 0, head: 3 } });
+  const paste = (clipboardData: DataTransfer) =>
+    view.contentDOM.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    );
+  const picture = new DataTransfer();
+  picture.items.add(new File(['x'], 'rose.png', { type: 'image/png' }));
+  paste(picture);
+  expect(view.state.doc.toString()).toBe('one two');
+  const words = new DataTransfer();
+  words.setData('text/plain', 'three');
+  paste(words);
+  expect(view.state.doc.toString()).toBe('three two');
+});
+
 test('a hand that moves fast drags what was selected', () => {
   const { view } = open('one two three four');
   view.focus();

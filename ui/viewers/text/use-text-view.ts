@@ -24,6 +24,7 @@ import { finishInput } from '../../documents/editing/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { draggedSelection } from './dragged-selection.ts';
 import { emojiDeletion } from './emoji-deletion.ts';
+import { keptWords } from './kept-words.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { specialCharacters } from './special-characters.ts';
 import './text-view.css';
@@ -59,6 +60,7 @@ const textViewing: Extension = [
   EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
   // A file that holds one is no text, and could not be opened again.
   EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
+  keptWords,
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
   EditorView.scrollMargins.of(() => ({ bottom: 48 })), // nobody writes on the lower edge

@@ -123,8 +123,8 @@ export class OpenCell {
   #paste(event: ClipboardEvent, table: TableView): void {
     event.preventDefault();
     const texts = readPastedTable(event.clipboardData);
-    if (texts) table.fill(this.element, texts);
-    else
-      this.#insert((event.clipboardData?.getData('text/plain') ?? '').trim().replace(/\s*[\r\n]\s*/g, ' '));
+    if (texts) return table.fill(this.element, texts);
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    if (text !== '') this.#insert(text.trim().replace(/\s*[\r\n]\s*/g, ' '));
   }
 }
