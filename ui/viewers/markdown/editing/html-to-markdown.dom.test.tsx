@@ -19,6 +19,8 @@ test.each([
     '| a |  | b |\n| --- | --- | --- |\n| c | d | e |',
   ],
   ['<img src="https://a.b/c.png" alt="d"><img src="data:,">', '![d](https://a.b/c.png)'],
+  ['<ul><h3>a</h3><li>b</li>c <b>d</b></ul>', '### a\n\n- b\n\nc **d**'],
+  ['<span style="white-space: pre-wrap">a <b>b</b>\nc</span>', 'a **b**\nc'], // a message of a chat
   // what only looks like markdown
   ['<p>1. 2 * 3 *x* _y_ a_b</p>', '1\\. 2 * 3 \\*x\\* \\_y\\_ a_b'],
   ['<a href="javascript:alert(1)">a</a><script>b</script><style>c</style>', 'a'],

@@ -11,7 +11,11 @@ interface Look {
   readonly italic: boolean;
   readonly strike: boolean;
   readonly code: boolean;
+  /** A line break in the source is one that people see. */
+  readonly hasLines: boolean;
 }
+
+type Format = Exclude<keyof Look, 'hasLines'>;
 
 /** Words that look the same. */
 interface Run extends Look {
@@ -26,7 +30,7 @@ interface Block {
   readonly isItem: boolean;
 }
 
-const PLAIN: Look = { href: '', bold: false, italic: false, strike: false, code: false };
+const PLAIN: Look = { href: '', bold: false, italic: false, strike: false, code: false, hasLines: false };
 
 const BLOCKS =
   'address,article,aside,blockquote,body,center,dd,details,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,li,main,nav,ol,p,pre,section,summary,table,tbody,td,tfoot,th,thead,tr,ul';
@@ -99,6 +103,7 @@ function indent(text: string, first: string, others: string): string {
 function writeItems(list: Element): readonly Block[] {
   const items: Block[] = [];
   let number = Number(list.getAttribute('start') ?? 1);
+  gatherWordsBetweenItems(list);
   for (const child of list.children) {
     const marker = list.localName === 'ol' ? `${number}. ` : '- ';
     const space = ' '.repeat(marker.length);
@@ -112,9 +117,20 @@ function writeItems(list: Element): readonly Block[] {
     } else if (child.matches('ul, ol')) {
       for (const { text } of writeItems(child))
         items.push({ text: indent(text, space, space), isItem: true });
-    }
+    } else items.push(...writeBlocks(child));
   }
   return items;
+}
+
+/** Some pages put headings there, and old ones use lists to indent a text. */
+function gatherWordsBetweenItems(list: Element): void {
+  for (const node of Array.from(list.childNodes)) {
+    if (node instanceof Element && node.matches('li, ul, ol')) continue;
+    const { previousSibling: before } = node;
+    const words = before instanceof HTMLDivElement ? before : list.ownerDocument.createElement('div');
+    if (words !== before) node.before(words);
+    words.append(node);
+  }
 }
 
 /** A word processor writes items as paragraphs, with their signs as text. */
@@ -163,6 +179,7 @@ function lookOf(element: Element, around: Look): Look {
   const isBold = name === 'b' || name === 'strong' || around.bold;
   const isItalic = name === 'i' || name === 'em' || around.italic;
   const href = name === 'a' ? (element.getAttribute('href') ?? '') : '';
+  const space = /white-space[\w-]*: *([\w-]+)/.exec(element.getAttribute('style') ?? '')?.[1];
   return {
     href: /^(?:https?|mailto):/i.test(href) ? href : around.href,
     bold: fontWeight === 'normal' ? false : Number.isNaN(weight) ? isBold : weight >= 600,
@@ -172,11 +189,13 @@ function lookOf(element: Element, around: Look): Look {
       /^(?:s|del|strike)$/.test(name) ||
       `${textDecoration} ${textDecorationLine}`.includes('line-through'),
     code: around.code || /^(?:code|kbd|samp|tt)$/.test(name),
+    hasLines: space === undefined ? around.hasLines : /^(?:pre|break)/.test(space),
   };
 }
 
 function readRuns(node: Node, around: Look): readonly Run[] {
-  if (node instanceof Text) return [{ ...around, text: node.data.replace(/\s+/g, ' ') }];
+  if (node instanceof Text)
+    return [{ ...around, text: node.data.replace(around.hasLines ? /[^\S\n]+/g : /\s+/g, ' ') }];
   if (!(node instanceof Element)) return [];
   if (node.localName === 'br') return [{ ...PLAIN, text: '\n' }];
   const look = lookOf(node, around);
@@ -196,7 +215,7 @@ function writeRuns(runs: readonly Run[]): string {
 }
 
 /** From the outside in, so that no format overlaps another. */
-function writeFormats(runs: readonly Run[], [format, ...inner]: readonly (keyof Look)[]): string {
+function writeFormats(runs: readonly Run[], [format, ...inner]: readonly Format[]): string {
   if (format === undefined) {
     return runs
       .map(({ text, isWritten, code, href }) => {
@@ -223,7 +242,7 @@ function writeFormats(runs: readonly Run[], [format, ...inner]: readonly (keyof 
     .join('');
 }
 
-function writeFormat(format: keyof Look, words: string, href: string): string {
+function writeFormat(format: Format, words: string, href: string): string {
   if (format === 'href') return words === href ? words : `[${words}](${writeAddress(href)})`;
   const code = '`'.repeat(longestRun(words, '`') + 1);
   const mark = { bold: '**', italic: '*', strike: '~~', code }[format];

@@ -14,7 +14,8 @@ export const markdownRichPaste = EditorView.domEventHandlers({
     const isAddress = /^\S+:\S+$/.test(plain); // that may become the link of a selection
     if (html === '' || isAddress || state.readOnly || takesLettersAlone(state)) return false;
     const text = writeHtmlAsMarkdown(html);
-    if (!text || getSigns(text) === getSigns(plain)) return false;
+    const isCell = /<table/i.test(html); // behind a single one, too, spreadsheets put a line break
+    if (!text || (!isCell && getSigns(text) === getSigns(plain))) return false;
     view.dispatch(state.replaceSelection(state.toText(text)), {
       scrollIntoView: true,
       userEvent: 'input.paste',
