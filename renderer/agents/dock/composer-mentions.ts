@@ -51,6 +51,7 @@ export function createMentionField(describe: (reference: DraftReference) => Ment
       const { newDoc, effects, docChanged } = transaction;
       let mentions = docChanged ? mapMentions(value.mentions, transaction) : value.mentions;
       let { references } = value;
+      if (docChanged) mentions = [...mentions, ...findBrought(transaction, references, mentions)];
       for (const effect of effects) {
         if (effect.is(setMentions)) mentions = effect.value;
         if (effect.is(addMention)) mentions = [...mentions, effect.value];
@@ -86,6 +87,32 @@ function mapMentions(mentions: Mentions, { changes, startState, newDoc }: Transa
     const words = startState.doc.sliceString(mention.start, mention.end);
     return mapped && newDoc.sliceString(mapped.start, mapped.end) === words ? [mapped] : [];
   });
+}
+
+const BROUGHT = ['input.paste', 'input.drop', 'move.drop'];
+
+/** Who cuts words out, or drags them away, takes their files along to where the words come again. */
+function findBrought(
+  transaction: Transaction,
+  references: readonly DraftReference[],
+  known: Mentions,
+): Mentions {
+  if (!BROUGHT.some((event) => transaction.isUserEvent(event))) return [];
+  const missing = references
+    .filter(({ id }) => known.every(({ referenceId }) => referenceId !== id))
+    .map((reference) => ({ referenceId: reference.id, name: agentReferenceMentionText(reference) }))
+    .toSorted((one, other) => other.name.length - one.name.length); // "@plan" begins like "@plan.md"
+  const found: AgentPromptReferenceMention[] = [];
+  transaction.changes.iterChanges((_from, _to, from, _end, inserted) => {
+    let text = inserted.toString();
+    for (const { referenceId, name } of missing) {
+      const at = text.indexOf(name);
+      if (at < 0 || found.some((mention) => mention.referenceId === referenceId)) continue;
+      found.push({ referenceId, start: from + at, end: from + at + name.length });
+      text = text.replace(name, () => ' '.repeat(name.length)); // it stands for no other file
+    }
+  });
+  return found;
 }
 
 /** Null when none of its words are left. */

@@ -81,6 +81,23 @@ test('a file stands once where it was put, goes with its chip, and comes back wi
   expect(conversation.draftReferences()).toHaveLength(1);
 });
 
+test('a file moves along with the words around it', async () => {
+  const { conversation, field, text, chips } = open();
+  await userEvent.click(field);
+  await userEvent.keyboard('Read ');
+  conversation.references.addEntries([plan]);
+  await userEvent.keyboard('first');
+  await userEvent.keyboard('{Control>}ax{/Control}');
+  expect([text(), conversation.draftReferences()]).toEqual(['', []]);
+  await userEvent.keyboard('Please: {Control>}v{/Control}');
+  expect([text(), chips()]).toEqual(['Please: Read @plan.md first', ['@plan.md']]);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect([text(), conversation.draftReferences()]).toEqual(['Please: ', []]);
+  await userEvent.keyboard('{Control>}y{/Control}');
+  expect(chips()).toEqual(['@plan.md']);
+  expect(conversation.draftReferences()).toHaveLength(1);
+});
+
 test('what could not be sent comes back in front of a word that is being composed', async () => {
   const { creation, field, text, conversation } = open();
   await userEvent.click(field);

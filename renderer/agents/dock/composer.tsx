@@ -71,8 +71,9 @@ export function Composer({
   const takeListKey = useEffectEvent((key: string) => commands.takeKey(key));
   const paste = useEffectEvent((clipboard: DataTransfer) => {
     const pasted = pastedFiles(clipboard, snapshot?.capabilities);
+    if (pasted.length === 0) return false; // files whose mention was cut out may come back with it
     references.addFiles(pasted);
-    return pasted.length > 0;
+    return true;
   });
 
   useLayoutEffect(() => {
