@@ -194,7 +194,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   bringBackReplacedText(): void {
     const replaced = this.#replaced.at(-1);
     if (!replaced || !this.#holders.read()) return;
-    const text = this.#holders.replace(this.#holders.bringBack(replaced.base, replaced.content));
+    const text = this.#holders.replace(this.#holders.bringBack(replaced.base, replaced.content), true);
     if (!text) return; // there is no editor to show it in
     this.#replaced = this.#replaced.slice(0, -1);
     this.reportRevision({ revision: text.revision, origin: 'local-edit' });

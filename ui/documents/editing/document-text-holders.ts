@@ -41,9 +41,9 @@ export class DocumentTextHolders {
   }
 
   /** Null when there is no editor to show it in. */
-  replace(content: string): EditorSourceSnapshot | null {
+  replace(content: string, isWanted = false): EditorSourceSnapshot | null {
     this.#text = null;
-    return this.#holder?.replaceContent(content) ?? null;
+    return this.#holder?.replaceContent(content, isWanted) ?? null;
   }
 
   /** `stored` is what the editor has to show, or null when that is the text of the earlier holder. */

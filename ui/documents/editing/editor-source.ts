@@ -17,8 +17,11 @@ export interface EditorSourceSnapshotPort {
   readonly retainedSource?: EditorSourceSnapshotPort | undefined;
   /** Copies the whole text. */
   readSnapshot(): EditorSourceSnapshot;
-  /** Shows what storage holds. Where the editor has a history, undo brings back what the user saw before. */
-  replaceContent(content: string): EditorSourceSnapshot;
+  /**
+   * Shows what storage holds. Where the editor has a history, undo brings back what the user saw before, but for what a
+   * program has only added at the end: that stays, unless it `isWanted`, since a person has asked for it.
+   */
+  replaceContent(content: string, isWanted?: boolean): EditorSourceSnapshot;
   /**
    * Puts the changes of two people together where lines alone don't tell what belongs to what; null when it can't. With
    * `isMineWanted`, a person has chosen mine wherever both have changed the same.

@@ -80,6 +80,16 @@ test('undo takes back one gesture at a time, also one that storage made', () => 
   expect(shown).toEqual(['somebody else', 'ab', '']);
 });
 
+test('undo leaves the lines that a program has added at the end, but not those that somebody brought back', () => {
+  const model = new TextViewDocumentModel('log\n');
+  edit(model, insert(3, 'book'));
+  model.replaceContent('logbook\nentry\n');
+  model.replaceContent('logbook\nentry\nmine\n', true);
+  const shown = [];
+  while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
+  expect(shown).toEqual(['logbook\nentry\n', 'log\nentry\n']);
+});
+
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');
   const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));

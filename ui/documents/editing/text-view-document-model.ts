@@ -226,36 +226,32 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     return { content: this.#written.content, revision: this.revision };
   };
 
-  readonly replaceContent = (content: string): EditorSourceSnapshot =>
-    this.replaceContentWithEffects(content);
-
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
-   * more step that undo takes back; but not what a formatter does, since it would do it again at once. A space that they
-   * have just typed stays until they go on: a formatter takes it off the end of the line, and the next word would stick
+   * more step that undo takes back; but not what a formatter does, since it would do it again at once, nor lines that a
+   * program adds at the end: whoever takes back a word of theirs, further up, would take them out of the file. A space that
+   * they have just typed stays until they go on: a formatter takes it off the end of the line, and the next word would stick
    * to the last.
    */
-  readonly replaceContentWithEffects = (
-    content: string,
-    effects: readonly StateEffect<unknown>[] = [],
-  ): EditorSourceSnapshot => {
+  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
     if (this.#retired) throw retiredError();
     const { text, form } = this.#read(content);
     const state = this.editorState;
-    const hasHistory = undoDepth(state) + redoDepth(state) > 0;
-    const changes = findTextChanges(state.doc.toString(), text.toString()).map((change) =>
-      this.#keepSpaceAtCaret(change),
-    );
+    const [shown, next] = [state.doc.toString(), text.toString()];
+    const changes = findTextChanges(shown, next).map((change) => this.#keepSpaceAtCaret(change));
     const isFormatting = changes.every(({ from, to, insert }) =>
       differInLayoutOnly(state.doc.sliceString(from, to), insert),
     );
+    const isAddition = next.startsWith(shown) && (shown.endsWith('\n') || next[shown.length] === '\n');
+    const hasHistory = undoDepth(state) + redoDepth(state) > 0;
+    const isStep = hasHistory && !isFormatting && (isWanted || !isAddition);
     this.#editGroup = null;
     this.#dispatch({
       changes,
-      effects: [...effects, setFileTextForm.of(form)],
+      effects: setFileTextForm.of(form),
       annotations: [
         externalDocumentUpdate.of(true),
-        hasHistory && !isFormatting ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
+        isStep ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
       ],
     });
     return this.readSnapshot();

@@ -112,7 +112,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
    * the table, this is one more step that undo takes back; but not rows that a program adds at the end: whoever takes
    * back a word of theirs, further up, would not see them leave the file.
    */
-  readonly replaceContent = (content: string): EditorSourceSnapshot => {
+  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
     const { rows: old, columns: oldColumns } = this.#state;
     const delimiter = this.#findDelimiter(content);
     const { columnCount: count, ...text } = parseDelimitedText(content, delimiter);
@@ -131,7 +131,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     };
     const isAddition = isInPlace && old.every(isKept);
     const steps = [...this.#undo, ...this.#redo];
-    const staysForAll = isAddition && steps.every((step) => keepsForm(step, delimiter));
+    const staysForAll = !isWanted && isAddition && steps.every((step) => keepsForm(step, delimiter));
     if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };

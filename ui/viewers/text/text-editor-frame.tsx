@@ -96,8 +96,8 @@ function Frame(props: TextEditorFrameProps): ReactNode {
       prepareDetach: view.prepareDetach,
       setInputEnabled: view.setInputEnabled,
       readSnapshot: view.readSnapshot,
-      replaceContent(next) {
-        const snapshot = view.replaceContent(next);
+      replaceContent(next, isWanted) {
+        const snapshot = view.replaceContent(next, isWanted);
         setText(next); // for the next view
         return snapshot;
       },
