@@ -70,13 +70,15 @@ export function TextMenu({ desktop }: TextMenuProps): ReactNode {
 }
 
 /** Those that can do something at this place. */
-function findCommands({ target, shiftKey }: MouseEvent): readonly Command[] {
-  const terminal = (target as Element).closest('.xterm');
+function findCommands(event: MouseEvent): readonly Command[] {
+  const { shiftKey } = event;
+  const target = event.composedPath()[0] as Element;
+  const terminal = target.closest('.xterm');
   // A program that listens to the mouse has the click, unless Shift is held.
   if (terminal?.matches('.enable-mouse-events') && !shiftKey) return [];
   // What is selected in a terminal is nothing to the page until a right click puts it into the field there.
   const place = terminal?.querySelector('textarea') ?? (target as HTMLElement);
-  const selection = getSelection();
+  const selection = (place.getRootNode() as Document).getSelection(); // the pages of a Word document have their own
   const isField = place.matches('input, textarea') || place.isContentEditable;
   if (!isField) return selection?.type === 'Range' && selection.containsNode(place, true) ? ['copy'] : [];
   const isWritable = !place.matches(':read-only') && !place.closest('[aria-readonly="true"]');

@@ -1,6 +1,7 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { ClipboardEvent, KeyboardEvent, ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DatabaseCell, DatabaseColumn } from '#shared/previews/databases/database-records.ts';
+import { copyCell } from '../table-kit/copy-cell.ts';
 import type { ShownDatabasePage } from './database-browser.ts';
 
 export function DatabaseRowTable({ page }: { readonly page: ShownDatabasePage }): ReactNode {
@@ -8,7 +9,12 @@ export function DatabaseRowTable({ page }: { readonly page: ShownDatabasePage })
   const { visibleColumns, rows, offset } = page;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of its cells
-    <table className="database-table" aria-label={t('editor.database.page')} onKeyDown={moveCellFocus}>
+    <table
+      className="database-table"
+      aria-label={t('editor.database.page')}
+      onKeyDown={moveCellFocus}
+      onCopy={copyFocusedCell}
+    >
       <thead>
         <tr>
           <td aria-hidden />
@@ -96,6 +102,11 @@ function isNumber(type: string, { kind }: DatabaseCell): boolean {
 
 function isNumeric(type: string): boolean {
   return /^(U?(TINY|SMALL|BIG|HUGE)?INT|U?INTEGER|REAL|FLOAT|DOUBLE|DECIMAL|NUMERIC)[^[]*$/i.test(type);
+}
+
+function copyFocusedCell(event: ClipboardEvent): void {
+  const cell = document.activeElement?.closest<HTMLElement>('td[data-cell-kind]');
+  if (cell) copyCell(event, cell.textContent);
 }
 
 /** From cell to cell; all of them together are one step of the Tab key. */

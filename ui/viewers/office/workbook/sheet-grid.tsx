@@ -13,6 +13,7 @@ import {
 import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { copyCell } from '../../table-kit/copy-cell.ts';
 import { createTabularOffsets } from '../../table-kit/tabular-window.ts';
 import {
   createSpreadsheetCellCssStyle,
@@ -167,6 +168,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
         data-mv-scrollbar="content"
         onKeyDown={onKeyDown}
         onClick={onClick}
+        onCopy={(event) => selection && copyCell(event, readCell(sheet, selection).value)}
       >
         <table
           // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-to-interactive-role -- a cell can be selected
@@ -295,8 +297,15 @@ function useRowWindow(
   return shown;
 }
 
+function readCell({ rows, merges }: SpreadsheetSheet, place: SpreadsheetCellPosition) {
+  const { rowPosition, columnPosition: column } = place;
+  const { values, formulas } = rows[rowPosition]!;
+  const merge = findMerge(merges, rowPosition, column);
+  return merge ?? { value: values[column] ?? '', formula: formulas[column] ?? null };
+}
+
 function FormulaBar({
-  sheet: { rows, columns, merges },
+  sheet,
   selection,
 }: {
   readonly sheet: SpreadsheetSheet;
@@ -304,14 +313,11 @@ function FormulaBar({
 }): ReactNode {
   const { t } = useLocalization();
   const label = t('editor.office.formulaBar');
-  const row = selection && rows[selection.rowPosition];
-  const column = selection?.columnPosition ?? 0;
-  const address = row ? `${spreadsheetColumnLabel(columns[column]!.columnIndex)}${row.rowIndex + 1}` : '';
-  const merge = selection && findMerge(merges, selection.rowPosition, column);
-  const { value, formula } = merge ?? {
-    value: row?.values[column] ?? '',
-    formula: row?.formulas[column] ?? null,
-  };
+  const { rows, columns } = sheet;
+  const address = selection
+    ? `${spreadsheetColumnLabel(columns[selection.columnPosition]!.columnIndex)}${rows[selection.rowPosition]!.rowIndex + 1}`
+    : '';
+  const { value, formula } = selection ? readCell(sheet, selection) : { value: '', formula: null };
   return (
     <div className="office-workbook__formula" role="group" aria-label={label} aria-live="polite">
       <output aria-label={`${label}: ${address}`}>{address}</output>
