@@ -70,6 +70,20 @@ test('the menu of a row stands for that row, whatever others put above it meanwh
   expect(port.readSnapshot().content).toBe('id,name\n0,kale\n1,beans\n3,leeks\n');
 });
 
+test('a cell of a spreadsheet is pasted without the line break that ends it there', async () => {
+  const port = open('id,name\n1,beans\n');
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('{Control>}a{/Control}');
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'peas\r\n');
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+  );
+  expect(port.readSnapshot().content).toBe('id,name\n1,peas\n');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(port.readSnapshot().content).toBe('id,name\n1,beans\n');
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {

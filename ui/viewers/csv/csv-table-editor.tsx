@@ -4,6 +4,7 @@ import {
   useMemo,
   useRef,
   useState,
+  type ClipboardEvent,
   type FocusEvent,
   type FormEvent,
   type KeyboardEvent,
@@ -229,6 +230,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             data-csv-mounted-cells={mountedRows * mountedColumns}
             data-mv-selection-scope="csv"
             onInput={onInput}
+            onPaste={pasteWithoutEnd}
             onFocus={onFocus}
             onBlur={showBeginning}
           >
@@ -324,6 +326,14 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
 function readPlace({ dataset }: HTMLElement): CsvTableFocusTarget {
   return { rowIndex: Number(dataset['csvRow']), columnIndex: Number(dataset['csvColumn']) };
+}
+
+/** Other tables end what is copied with a line break, also a single cell. */
+function pasteWithoutEnd(event: ClipboardEvent): void {
+  const [cell] = /^[^]*[^\r\n](?=\r?\n$)/.exec(event.clipboardData.getData('text/plain')) ?? [];
+  if (cell === undefined) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, cell);
 }
 
 /** Of what somebody has just read to its end. */
