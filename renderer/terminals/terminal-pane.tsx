@@ -8,7 +8,7 @@ import type {
 } from '#ui/auxiliary-workbench/workbench-item.ts';
 import {
   classifyReferenceDataTransfer,
-  hasReferenceDataTransferSource,
+  hasFileReferenceDataTransferSource,
 } from '#ui/explorer/tree/explorer-reference-drag.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 import { quoteTerminalPaths, resolveDroppedTerminalPaths } from './dropped-terminal-paths.ts';
@@ -103,7 +103,7 @@ export function TerminalPane({ desktop, context, presentation, sessions }: Termi
     <div
       className="desktop-terminal-session"
       onDragOver={(event) => {
-        if (!hasReferenceDataTransferSource(event.dataTransfer)) return;
+        if (!hasFileReferenceDataTransferSource(event.dataTransfer)) return;
         event.preventDefault();
         event.stopPropagation();
         event.dataTransfer.dropEffect = 'copy';

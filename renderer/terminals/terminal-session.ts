@@ -84,7 +84,7 @@ export function createTerminalSession({
   let lastSize = '';
   let resizeTimer: ReturnType<typeof setTimeout> | undefined;
   let appearance = readTerminalAppearance(container);
-  /** Keys keep their order. */
+  /** Keys keep their order, and dropped paths theirs among them. */
   let lastInput = Promise.resolve();
 
   const isShell = (launcherId ?? 'shell') === 'shell';
@@ -94,13 +94,7 @@ export function createTerminalSession({
     container,
     label: t('terminal.input'),
     appearance,
-    onInput(data) {
-      activity?.beginPresentationRefresh();
-      const isCommand = isShell && data.includes('\r');
-      lastInput = lastInput
-        .then(() => (isCommand ? settleDocuments() : undefined))
-        .then(() => client.write(data));
-    },
+    onInput: write,
     onExit({ code, signal }) {
       activity?.reset();
       screen.notice(signal ? t('terminal.endedBySignal', { signal }) : t('terminal.ended', { code }));
@@ -127,6 +121,14 @@ export function createTerminalSession({
     },
     onInputFailure: (error) => console.warn('The terminal did not take what was typed:', error),
   });
+
+  function write(data: string): void {
+    activity?.beginPresentationRefresh();
+    const isCommand = isShell && data.includes('\r');
+    lastInput = lastInput
+      .then(() => (isCommand ? settleDocuments() : undefined))
+      .then(() => client.write(data));
+  }
 
   function change(next: Partial<TerminalState>): void {
     state = { ...state, ...next };
@@ -181,7 +183,7 @@ export function createTerminalSession({
 
   return Object.freeze({
     number,
-    write: client.write,
+    write,
     focus: screen.focus,
     leastSize() {
       const text = screen.sizeOf(normalizeTerminalSize({ cols: 0, rows: 0 }));
