@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from './explained-failure.ts';
 import type { FileMark } from './file-mark.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from './file-size-limits.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
 import { bringLateWrites } from './late-writes.ts';
 import { holdsBytes, readRegularFile } from './regular-file.ts';
 import { replaceFile, versionConflict } from './replace-file.ts';

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { findTextEncoding } from '../files/decode-text.ts';
 import { classifyLocalFile } from '../files/file-format-policy.ts';
-import { MAX_EDITOR_BYTES } from '../files/file-size-limits.ts';
+import { MAX_EDITOR_BYTES } from '#shared/files/file-size-limits.ts';
 import {
   normalizeEntryPath,
   parentOfRelativePath,

@@ -1,4 +1,4 @@
-import { MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
+import { MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
 import { readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';

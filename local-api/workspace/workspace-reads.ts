@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { decodeText, findTextEncoding } from '../files/decode-text.ts';
 import { explained } from '../files/explained-failure.ts';
 import { classifyLocalFile, getMimeType } from '../files/file-format-policy.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES, MAX_READER_BYTES } from '../files/file-size-limits.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES, MAX_READER_BYTES } from '#shared/files/file-size-limits.ts';
 import { formatFileSize } from '../files/format-file-size.ts';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { normalizeEntryPath } from '../files/path-policy.ts';

@@ -5,7 +5,7 @@ import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { applyTextChange } from '#shared/files/text-change.ts';
 import { explained } from '../files/explained-failure.ts';
-import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '../files/file-size-limits.ts';
+import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
 import { assertNotProtected, findWriteObstacle } from '../files/write-protection.ts';

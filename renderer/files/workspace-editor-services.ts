@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import { MAX_EDITOR_BYTES } from '#shared/files/file-size-limits.ts';
 import type { WorkspaceFileBridge } from '#shared/files/workspace-file-bridge.ts';
 import { decodeForeignText } from '#shared/files/foreign-text.ts';
 import type { TextEncoding } from '#shared/files/workspace-file-records.ts';
@@ -127,6 +128,15 @@ function createDocumentPersistence(rootPath: string, desktop: WorkspaceFileBridg
       if (baseVersion === null) {
         // Without a version, the main process would overwrite changes by others.
         return { ok: false, kind: 'io', message: 'The file has not been read completely.' };
+      }
+      if (content.length > MAX_EDITOR_BYTES) {
+        // The main process would refuse it each time, and to send it keeps the page busy.
+        return {
+          ok: false,
+          kind: 'io',
+          code: 'TOO_LARGE_TO_EDIT',
+          message: 'The text is too long to be saved.',
+        };
       }
       return desktop.writeFile({ rootPath, path, content: change ?? content, expectedVersion: baseVersion });
     },

@@ -1,7 +1,7 @@
 import { readlink, stat } from 'node:fs/promises';
 import type { GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { explained } from '../../files/explained-failure.ts';
-import { MAX_EDITOR_BYTES } from '../../files/file-size-limits.ts';
+import { MAX_EDITOR_BYTES } from '#shared/files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../files/path-policy.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
 import { GIT_DETAIL_MAX_FILE_DIFF_LINES } from './git-patch.ts';

@@ -1,4 +1,4 @@
-import { MAX_LOCAL_FILE_BYTES } from '#local-api/files/file-size-limits.ts';
+import { MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
 import { normalizeEntryPath, resolveExistingWorkspacePath } from '#local-api/files/path-policy.ts';
 import { readRegularFile } from '#local-api/files/regular-file.ts';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
