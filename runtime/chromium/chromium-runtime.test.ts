@@ -265,6 +265,19 @@ test('a view that writes to its console without end does not hold up its window'
   expect(said.mock.calls.length).toBeLessThan(5_000);
 });
 
+test('what a page has written to its console can be forgotten', async () => {
+  const { run } = await desktop.open();
+  await run(`globalThis.forgotten = 0;
+    const registry = new FinalizationRegistry(() => { forgotten += 1; });
+    setTimeout(() => {
+      const written = { large: true };
+      registry.register(written);
+      console.log(written);
+      for (let line = 0; line < 1000; line += 1) console.count(); // the browser could show so many again
+    });`);
+  await expect.poll(() => run('new Array(1e7).fill(0).length && forgotten')).toBe(1);
+});
+
 test('only a part of a view may be seen, and the wheel over it reaches the page below', async () => {
   const { run, click, wheel, page, window } = await desktop.open();
   const { runtime } = desktop;

@@ -9,7 +9,14 @@ const EXPECTED = [
 
 /** What the page writes to its console, the errors that nobody caught, and the browser's own complaints. */
 export function followConsole(session: DevToolsSession, report: (line: PageEvents['console']) => void): void {
+  /** The browser keeps each object for whoever might look into it, and would do so as long as the document lives. */
+  function letGo(values: readonly Protocol.Runtime.RemoteObject[]): void {
+    if (!values.some(({ objectId }) => objectId)) return;
+    session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' }).catch(() => {}); // the page has gone
+  }
+
   session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    letGo(args);
     const caller = stackTrace?.callFrames[0];
     report({
       level: type === 'log' ? 'info' : type,
@@ -19,6 +26,7 @@ export function followConsole(session: DevToolsSession, report: (line: PageEvent
     });
   });
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, lineNumber, url = '' } }) => {
+    if (exception) letGo([exception]);
     report({
       level: 'error',
       message: `${text} ${exception ? textOf(exception) : ''}`,
