@@ -32,11 +32,15 @@ const ADD_FRAME = `(() => {
   cover.style = 'position: fixed; z-index: 2147483647';
   cover.attachShadow({ mode: 'closed' }).append(frame);
   document.documentElement.append(cover);
+  frame.end = () => {
+    cover.remove();
+    removeEventListener('message', hear, true);
+  };
   let since = 0;
   let heard = 0;
   let spent = 0;
-  addEventListener('message', function hear(event) {
-    if (!frame.isConnected) return removeEventListener('message', hear, true);
+  addEventListener('message', hear, true);
+  function hear(event) {
     let from = event.source;
     while (from && from !== frame.contentWindow && from !== from.parent) from = from.parent;
     if (from !== frame.contentWindow) return;
@@ -46,8 +50,8 @@ const ADD_FRAME = `(() => {
     heard += 1;
     void event.data; // it is unpacked only now, which takes its time when it is large
     spent += performance.now() - now;
-    if (heard > ${MOST_MESSAGES} || spent > ${MOST_READING_MS}) cover.remove();
-  }, true);
+    if (heard > ${MOST_MESSAGES} || spent > ${MOST_READING_MS}) frame.end();
+  }
   return frame;
 })()`;
 
@@ -100,7 +104,8 @@ export function createChildView(page: BrowserPage, currentEngine: () => Promise<
       }),
       page.page.on('destroyed', () => {
         below.views.delete(frameId);
-        changeFrame('this.getRootNode().host.remove()');
+        changeFrame('this.end()');
+        session.send('Runtime.releaseObject', { objectId }).catch(() => {}); // the page has gone
         for (const off of offs) off();
       }),
     ];

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { createRefusable, type EventSource } from '../event-source.ts';
 import type { PageEvents, PointerInput } from '../port.ts';
-import { evaluate } from './devtools-connection.ts';
+import { evaluate, type DevToolsSession } from './devtools-connection.ts';
 import type { BridgeContext } from './native-paths.ts';
 import { BRIDGE_WORLD } from './page-scripts.ts';
 
@@ -28,18 +28,22 @@ export function createPagePointer(
 
   async function equip(): Promise<BridgeContext> {
     const context = findContext();
+    if (equipped?.session !== context.session) listen(context.session);
     if (equipped?.session !== context.session || equipped.contextId !== context.contextId)
       equipped = { ...context, ready: install(context) };
     await equipped.ready; // whoever sends input meanwhile must wait as well, or it would be lost
     return context;
   }
 
-  async function install(context: BridgeContext): Promise<void> {
-    const { session, contextId } = context;
-    const script = readFileSync(path.join(applicationFolder, 'out/page/pointer.js'), 'utf8');
+  function listen(session: DevToolsSession): void {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING && executionContextId === contextId) receive(JSON.parse(payload), context);
+      if (name === BINDING && executionContextId === equipped?.contextId)
+        receive(JSON.parse(payload), equipped);
     });
+  }
+
+  async function install({ session, contextId }: BridgeContext): Promise<void> {
+    const script = readFileSync(path.join(applicationFolder, 'out/page/pointer.js'), 'utf8');
     await session.send('Runtime.addBinding', { name: BINDING, executionContextName: BRIDGE_WORLD });
     const setup = JSON.stringify({ binding: BINDING });
     await evaluate(session, `((marrovekSetup) => {\n${script}\n})(${setup})`, contextId);

@@ -69,7 +69,9 @@ export async function addStyleSheet({ session, contextId }: BridgeContext, css: 
     const remove = `function () {
       document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== this);
     }`;
-    session.send('Runtime.callFunctionOn', { objectId, functionDeclaration: remove }).catch(() => {}); // the document has gone, and its sheets with it
+    // Both fail when the document has gone, and its sheets with it.
+    session.send('Runtime.callFunctionOn', { objectId, functionDeclaration: remove }).catch(() => {});
+    session.send('Runtime.releaseObject', { objectId }).catch(() => {});
   };
 }
 
