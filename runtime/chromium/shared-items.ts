@@ -76,7 +76,8 @@ function writtenAt(file: string): number {
 
 function readItems(file: string): [string, string | null][] {
   const stored = readJson(file);
-  return Array.isArray(stored) ? stored : [];
+  const isItem = (one: unknown): one is [string, string | null] => Array.isArray(one);
+  return Array.isArray(stored) ? stored.filter(isItem) : []; // a newer version may write it otherwise
 }
 
 /** Null when there is none, or a damaged one. */

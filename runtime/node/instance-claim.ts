@@ -1,6 +1,8 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import {
+  accessSync,
   chmodSync,
+  constants,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -55,6 +57,7 @@ export function createInstanceClaim(dataFolder: string): InstanceClaim {
 
   async function claim(handOver: Wire): Promise<boolean> {
     mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+    accessSync(dataFolder, constants.W_OK); // else the browser would be the first to fail, in words of its own
     const launch = serialize({ handOver, argv: process.argv, folder: currentFolder() } satisfies Launch);
     const giveUp = performance.now() + GIVE_UP_MS;
     while (performance.now() < giveUp) {
