@@ -15,6 +15,18 @@ test.each([
     'branch-exists',
     null,
   ],
+  [
+    'create-branch',
+    "fatal: cannot lock ref 'refs/heads/main/x': 'refs/heads/main' exists; cannot create 'refs/heads/main/x'",
+    'branch-exists',
+    null,
+  ],
+  [
+    'create-branch',
+    "fatal: cannot lock ref 'refs/heads/next': Unable to create '.git/refs/heads/next.lock': Permission denied",
+    'forbidden',
+    null,
+  ],
   ['create-branch', "Branch name is invalid: 'x..y' is not a valid branch name", 'branch-name', null],
   ['push', '! [rejected] main -> main (non-fast-forward)', 'push-rejected', null],
   // A pull would not help here.

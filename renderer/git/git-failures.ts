@@ -82,7 +82,7 @@ const NOTHING_TO_COMMIT: KnownFailure = [
 /** Those of one operation. */
 const OWN_FAILURES: Readonly<Record<string, readonly KnownFailure[]>> = {
   'create-branch': [
-    [/already exists|cannot lock ref/i, 'branch-exists'], // also "main/next" beside "main"
+    [/already exists|exists; cannot create/i, 'branch-exists'], // also "main/next" beside "main"
     [/not a valid branch name|branch name is invalid/i, 'branch-name'],
   ],
   checkout: [
