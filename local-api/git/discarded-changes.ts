@@ -3,6 +3,7 @@ import { askGit, listWithGit } from './ask-git.ts';
 import { changeGit } from './change-git.ts';
 import { getGitErrorOutput } from './git-failure.ts';
 import { withIndexCopy } from './index-copy.ts';
+import { assertRoomFor } from './room-on-disk.ts';
 import { applyStash, commitTree } from './stash-changes.ts';
 
 /**
@@ -59,6 +60,7 @@ export async function discardFiles(rootPath: string, { changed, created }: Disca
 
     const base = await commit(staged);
     const entry = await commit(files, base, await commit(staged, base), newFiles);
+    await assertRoomFor(rootPath, { among: changed });
     await changeGit(rootPath, ['update-ref', '--create-reflog', '-m', 'discard', DISCARDS, entry]);
     // Unlike "restore", this writes over nothing that differs from what was kept.
     const options = ['-m', '-u', '--no-sparse-checkout', '--no-recurse-submodules'];

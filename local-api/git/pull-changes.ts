@@ -8,6 +8,7 @@ import { explainedByGit, getGitErrorOutput, GitFailure } from './git-failure.ts'
 import { giveUpGitOperation, assertNoInProgressGitOperation, readGitOperation } from './git-operation.ts';
 import { recoverChangesAside, withChangesAside } from './put-aside.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { assertRoomFor } from './room-on-disk.ts';
 import { withSubmodules } from './submodules.ts';
 import { readGitAheadBehindCounts } from './sync-target.ts';
 
@@ -45,6 +46,7 @@ async function pull(rootPath: string, { signal, isFetched = false }: PullOptions
     : { ahead: 0, behind: 1 };
   if (behind === 0) return !hasRecovered;
   await assertNothingInTheWay(repository.topLevel, theirs);
+  await assertRoomFor(repository.topLevel, { target: theirs });
   const fits = await withSubmodules(repository.topLevel, () =>
     ahead > 0 ? join(repository, theirs) : fastForward(repository, theirs),
   );

@@ -8,7 +8,8 @@ import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { noteStash } from './half-stash.ts';
 import { removeDeadLock } from './git-processes.ts';
 import { resolveGitRepositoryIdentity } from './repository-identity.ts';
-import { specifyOwnFiles } from './untracked-files.ts';
+import { assertRoomFor } from './room-on-disk.ts';
+import { listUntrackedFiles, specifyOwnFiles } from './untracked-files.ts';
 
 /** Takes the folder's changes, new files included, out of its files. Git keeps them in its stash. */
 export async function stashWorkspaceGitChanges(rootPath: string): Promise<void> {
@@ -39,6 +40,11 @@ export async function pushStash(
   options: StashOptions,
 ): Promise<string | null> {
   await forgetAnnouncedFiles(rootPath);
+  const findStored = async () => [
+    ...(await listWithGit(rootPath, ['diff', '--name-only', '--relative', '-z', 'HEAD'])),
+    ...(options.includesNewFiles ? (await listUntrackedFiles(rootPath)).files : []),
+  ];
+  await assertRoomFor(rootPath, { target: 'HEAD', findStored });
   return noteStash(rootPath, message, () => push(rootPath, message, options));
 }
 
@@ -146,6 +152,7 @@ export async function applyStash(
   const options = withIndex ? ['--index'] : [];
   const arriving = await Promise.all([id, `${id}^2`].map((commit) => listArriving(topLevel, commit)));
   if ((await listFilesInTheWay(topLevel, arriving.flat())).length > 0) return false;
+  await assertRoomFor(rootPath, { target: id });
   for (let attempt = 1; ; attempt += 1) {
     try {
       await changeGit(rootPath, ['stash', 'apply', '--quiet', ...options, id], {

@@ -6,6 +6,7 @@ import { execGit } from './git-command.ts';
 import { explainedByGit, getGitErrorOutput } from './git-failure.ts';
 import { assertNoInProgressGitOperation } from './git-operation.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from './repository-identity.ts';
+import { assertRoomFor } from './room-on-disk.ts';
 import { stageEverything } from './stage-changes.ts';
 import { popStash, pushStash } from './stash-changes.ts';
 import { withSubmodules } from './submodules.ts';
@@ -113,6 +114,7 @@ async function switchTo(rootPath: string, name: string, isRemote: boolean): Prom
     !isRemote || (await askGit(rootPath, ['rev-parse', '-q', '--verify', `refs/heads/${localName}`]));
   const target = isKnown ? [localName] : ['--track', name];
   const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+  await assertRoomFor(topLevel, { target: isKnown ? `refs/heads/${localName}` : `refs/remotes/${name}` });
   await withSubmodules(topLevel, () =>
     changeGit(rootPath, [...args, ...target], { endsWhenSilent: true }),
   ).catch(async (error: unknown) => {
