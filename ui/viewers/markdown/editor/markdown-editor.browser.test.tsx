@@ -92,6 +92,15 @@ test.each([
   }
 });
 
+test('the key for numbered lists makes one also where it types a slash, as in German', async () => {
+  const editor = await open('one‸');
+  const devTools = cdp() as unknown as { send(method: string, details: object): Promise<void> };
+  const key = { key: '/', code: 'Digit7', windowsVirtualKeyCode: 55, modifiers: 2 + 8 }; // with Ctrl and Shift
+  await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await devTools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  expect(editor.text).toBe('1. one‸');
+});
+
 test.each([
   ['$‸$', 'x+y'],
   ['![](‸)', 'a.png'],

@@ -74,12 +74,15 @@ interface MarkdownEditorProps extends TextViewProps {
   readonly aiEditFile?: AiEditFile | null | undefined;
 }
 
+/** Where "/" is typed with Shift and 7, as in German, the key that makes a comment would take that of numbered lists. */
+const otherKeys = defaultKeymap.filter(({ key }) => key !== 'Mod-/');
+
 const textEditing: Extension = [
   drawnSelection,
   dropCursor(),
   bracketMatching(),
   EditorView.lineWrapping,
-  keymap.of([...markdownEditingKeymap, indentWithTab, ...defaultKeymap]),
+  keymap.of([...markdownEditingKeymap, indentWithTab, ...otherKeys]),
 ];
 
 /** Letters of the box of a done task and of tags say nothing about the text. */
