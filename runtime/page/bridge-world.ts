@@ -10,6 +10,7 @@ import {
   takeKeyboardWhenPressed,
 } from './parts/frame-rights.ts';
 import { learnNativePaths } from './parts/native-paths.ts';
+import { nameCommandsInLatin } from './parts/latin-keys.ts';
 import { reportInput } from './parts/report-input.ts';
 import { giveOthersTheirTurn } from './parts/turns-between-keys.ts';
 import { joinWorlds, meetPageWorld } from './parts/worlds.ts';
@@ -42,6 +43,7 @@ function startBridge(script: BridgeScript): void {
   const pathOf = learnNativePaths(socket, (filesOf) =>
     Object.defineProperty(window, names.files, { value: filesOf }),
   );
+  nameCommandsInLatin();
   holdClaimedKeys(socket);
   // The browser asks before it closes the page; the runtime answers, and has everything saved first.
   addEventListener('beforeunload', (event) => event.preventDefault());

@@ -1,6 +1,7 @@
 import type { PageSetup } from '../page-setup.ts';
 import { toTransportAddress } from '../transport-address.ts';
 import { guardBrowserKeys, guardContextMenu, guardDrops, guardNewWindows } from './parts/browser-guard.ts';
+import { nameCommandsInLatin } from './parts/latin-keys.ts';
 import { limitConsole } from './parts/limit-console.ts';
 import { teachFrames, teachRequests } from './parts/own-schemes.ts';
 import { tellWhenPdfViewerStarts } from './parts/pdf-viewer.ts';
@@ -18,6 +19,7 @@ awaitBridgeWorld((target) => {
   });
   guardNewWindows((address) => bridge.give('new-window', address));
 });
+nameCommandsInLatin();
 guardBrowserKeys(marrovekSetup);
 guardContextMenu();
 guardDrops();
