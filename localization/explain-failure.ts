@@ -46,6 +46,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   NEW_SESSION_REQUIRED: 'common.failure.otherModelServer',
   NOT_PDF: 'common.failure.notPdf',
   NO_FILE_DIALOG: 'common.failure.noFileDialog',
+  NO_LONGER_TEXT: 'common.failure.noLongerText',
   NO_PROGRAM: 'common.failure.noProgram',
   ONLY_FILES: 'common.failure.onlyFiles',
   OPEN_ELSEWHERE: 'common.failure.openElsewhere',

@@ -29,7 +29,7 @@ export async function saveDocument(
   return classifyWorkspaceWriteFailure(
     readOnly?.reason === 'size'
       ? codedError('TOO_LARGE_TO_EDIT', 'Another program has made this file too large to edit.')
-      : new Error('Another program has changed this file, and it no longer holds text.'),
+      : codedError('NO_LONGER_TEXT', 'Another program has changed this file, and it no longer holds text.'),
   );
 }
 

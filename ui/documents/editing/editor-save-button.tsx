@@ -24,7 +24,7 @@ export function EditorSaveButton({
   onSave,
 }: EditorSaveButtonProps): ReactNode {
   const { t } = useLocalization();
-  const shortcut = /mac/i.test(navigator.platform) ? 'Cmd+S' : 'Ctrl+S';
+  const shortcut = /mac/i.test(navigator.platform) ? '⌘S' : t('workspace.node.shortcut', { key: 'S' });
   switch (status) {
     case 'clean':
       return null;
