@@ -33,6 +33,7 @@ const codeBlock: BlockKind<Code> = {
     highlight.ariaHidden = 'true';
     const text = appendElement(surface, 'textarea', 'cm-md-code-textarea');
     text.value = first.code;
+    text.ariaLabel = t('editor.markdown.code.text');
     language.spellcheck = false;
     text.addEventListener('scroll', () => void (highlight.scrollLeft = text.scrollLeft), {
       signal: block.signal,
