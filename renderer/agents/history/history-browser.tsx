@@ -10,6 +10,7 @@ import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-
 import { holdsWords } from '#ui/core/holds-words.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
+import { useFocusOnNextRow } from '#ui/kit/hooks/use-focus-on-next-row.ts';
 import { AgentBrandMark } from '../agent-brand-mark.tsx';
 import type { AgentDesktop } from '../conversation/agent-conversation.ts';
 import { forgetWords } from '../conversation/kept-words.ts';
@@ -50,6 +51,8 @@ export function HistoryBrowser({
   const { chatHistoryDiscoveryEnabled: isAllowed } = usePreference(agentPreferences);
   const searchField = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
+  const list = useRef<HTMLUListElement>(null);
+  const keepFocus = useFocusOnNextRow(list, 'li');
   /** Why one could not be put into the archive, or taken out of it. */
   const [refusal, setRefusal] = useState('');
   const [deleted, setDeleted] = useState<AgentSessionListItem | null>(null);
@@ -130,7 +133,7 @@ export function HistoryBrowser({
         />
       </header>
       {isEmpty && permission}
-      <ul data-mv-scrollbar="panel" aria-busy={isLooking}>
+      <ul ref={list} data-mv-scrollbar="panel" aria-busy={isLooking} {...keepFocus}>
         {shown.map((session) => (
           <PastConversation
             key={session.id}
@@ -227,11 +230,13 @@ function PastConversation({ session, agent, onOpen, onArchive, onDelete }: PastC
       <span className="agent-history-actions">
         <IconButton
           label={t(isArchived ? 'agent.history.unarchive' : 'agent.history.archive', { title })}
+          data-row-action="archive"
           icon={<ArchiveIcon size={13} strokeWidth={1.75} aria-hidden />}
           onClick={onArchive}
         />
         <IconButton
           label={t('agent.history.delete', { title })}
+          data-row-action="delete"
           icon={<Trash2 size={13} strokeWidth={1.75} aria-hidden />}
           onClick={onDelete}
         />

@@ -1,7 +1,7 @@
-import { useLayoutEffect, useRef, type FocusEvent, type ReactNode, type RefObject } from 'react';
+import { useRef, type ReactNode } from 'react';
 import type { GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
 import { useCssPixelCustomProperty } from '#ui/appearance/css-pixel-custom-property.ts';
-import { focusQuietly } from '#ui/kit/overlays/focus.ts';
+import { useFocusOnNextRow } from '#ui/kit/hooks/use-focus-on-next-row.ts';
 import { shouldVirtualizeSidebarList } from '#ui/kit/sidebar/use-virtual-sidebar-window.ts';
 import { SidebarScrollArea } from '#ui/kit/sidebar/sidebar.tsx';
 import { VirtualSidebarList } from '#ui/kit/sidebar/virtual-sidebar-list.tsx';
@@ -32,7 +32,7 @@ export function ResourceList({
 }: ResourceListProps): ReactNode {
   const frame = useRef<HTMLDivElement>(null);
   const rowSize = useCssPixelCustomProperty(frame, '--desktop-sidebar-virtual-row-size', 34);
-  const keepFocus = useFocusOnNextRow(frame);
+  const keepFocus = useFocusOnNextRow(frame, '.git-resource-row'); // a file that was staged leaves the list
   const isSelected = (resource: GitSourceControlResource): boolean =>
     selection?.path === resource.path &&
     selection.origin === origin &&
@@ -69,33 +69,4 @@ export function ResourceList({
       )}
     </div>
   );
-}
-
-/** A file that was staged leaves the list. The keys then go on with the row that takes its place. */
-function useFocusOnNextRow(frame: RefObject<HTMLElement | null>) {
-  const last = useRef<{ readonly index: number; readonly action: string | undefined } | null>(null);
-  useLayoutEffect(() => {
-    const focused = document.activeElement;
-    const isLost = focused === document.body || focused?.matches('.git-resource-list > ol');
-    if (!last.current || !isLost) return;
-    const { index, action } = last.current;
-    const row = listRows(frame.current).at(index) ?? listRows(frame.current).at(-1);
-    const button = action && row?.querySelector<HTMLElement>(`[data-row-action="${action}"]`);
-    const next = button || row?.querySelector('button');
-    if (next) focusQuietly(next);
-  });
-  return {
-    onFocus({ target }: FocusEvent<HTMLElement>): void {
-      const row = target.closest<HTMLElement>('.git-resource-row');
-      last.current = row && {
-        index: listRows(frame.current).indexOf(row),
-        action: target.dataset['rowAction'],
-      };
-    },
-    onBlur: () => void (last.current = null),
-  };
-}
-
-function listRows(frame: HTMLElement | null): readonly HTMLElement[] {
-  return [...(frame?.querySelectorAll<HTMLElement>('.git-resource-row') ?? [])];
 }

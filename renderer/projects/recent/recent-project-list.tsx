@@ -5,6 +5,7 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { prepareProjectRootDrag } from '../project-root-drag.ts';
 import { WindowInlineLoading } from '../../window/window-loaders.tsx';
+import { useFocusOnNextRow } from '#ui/kit/hooks/use-focus-on-next-row.ts';
 import { DesktopMenuIconButton, DesktopMenuItem } from '#ui/kit/overlays/desktop-menu.tsx';
 import { useScrollEdgeState } from '#ui/kit/scrolling/use-scroll-edge-state.ts';
 import {
@@ -31,6 +32,7 @@ export function RecentProjectList(props: RecentProjectListProps): ReactNode {
   const { t, formatRelativeTime } = useLocalization();
   const list = useRef<HTMLDivElement>(null);
   const { atBottom } = useScrollEdgeState(list);
+  const keepFocus = useFocusOnNextRow(list, '.onboarding-project-row-wrap');
   const loader = <WindowInlineLoading label={null} ariaLabel={t('onboarding.status.opening')} />;
   return (
     <div
@@ -38,6 +40,7 @@ export function RecentProjectList(props: RecentProjectListProps): ReactNode {
       className="onboarding-project-list"
       data-mv-scrollbar="menu"
       data-scroll-at-bottom={atBottom}
+      {...keepFocus}
     >
       {items.map((item) => {
         const { id, localPath, lastOpenedAt } = item;
@@ -78,6 +81,7 @@ export function RecentProjectList(props: RecentProjectListProps): ReactNode {
             />
             <DesktopMenuIconButton
               className="onboarding-project-remove"
+              data-row-action="remove"
               label={t('onboarding.projects.removeFor', { project: bidiIsolate(label) })}
               title={t('onboarding.projects.removeHint')}
               disabled={busy && !isRemoving}

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { IconButton } from '../../../kit/controls/button.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { focusQuietly } from '../../../kit/overlays/focus.ts';
 import {
   createPresentationWheelGestureState,
   getPresentationNavigationTarget,
@@ -68,6 +69,10 @@ export function SlideStage({
   const stage = useRef<HTMLDivElement>(null);
   const getSelection = useStableEventCallback(() => selection);
   useEffect(() => listenForSteps(stage.current!, getSelection), [getSelection]);
+  // The button that has led to the first or the last slide is disabled by now; the keys lead back from there.
+  useLayoutEffect(() => {
+    if (stage.current!.querySelector(':disabled:focus')) focusQuietly(stage.current!);
+  });
   return (
     <div
       ref={stage}
