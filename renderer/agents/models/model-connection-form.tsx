@@ -19,6 +19,7 @@ import {
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { SegmentedControl } from '#ui/kit/controls/choice.tsx';
 import { Field, Input, Select } from '#ui/kit/controls/field.tsx';
+import { isInOpenList } from '#ui/kit/overlays/overlay-order.ts';
 import { SettingsPage, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
 import { failureText } from './connection-failures.ts';
 import './model-connections.css';
@@ -228,7 +229,8 @@ export function ModelConnectionForm({ start, models, onSave, onClose }: ModelCon
 /** Leads back to the list. The dialog around it would close, and forget what was typed. */
 function useEscape(onEscape: () => void): void {
   const leave = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isInOpenList(event.target))
+      return;
     event.preventDefault();
     event.stopPropagation();
     onEscape();

@@ -100,6 +100,10 @@ test('who has not verified a model yet sees where to do it, and Escape in the fo
     </DesktopDialog>,
   );
   await page.getByRole('button', { name: 'Edit' }).click();
+  const source = page.getByRole('combobox', { name: 'Source' });
+  await source.click();
+  await userEvent.keyboard('{Escape}'); // closes the list
+  await expect.element(source).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await page.getByRole('searchbox').fill('model 17');
   await page.getByRole('button', { name: 'Verify' }).click();

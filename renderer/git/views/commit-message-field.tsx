@@ -12,7 +12,8 @@ interface CommitMessageFieldProps {
 export function CommitMessageField({ message, onChange, onCommit }: CommitMessageFieldProps): ReactNode {
   const { t } = useLocalization();
   function commitOnEnter(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+    const isCommand = event.ctrlKey || event.metaKey;
+    if (event.key !== 'Enter' || !isCommand || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onCommit?.();
   }

@@ -40,8 +40,7 @@ export function DesktopDialog({
   const isUsed = useRef(false);
 
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || event.defaultPrevented || !onClose || dismissalPolicy === 'action-required')
-      return;
+    if (event.defaultPrevented || !onClose || dismissalPolicy === 'action-required') return;
     event.preventDefault();
     event.stopPropagation();
     onClose();
@@ -64,7 +63,7 @@ export function DesktopDialog({
     const stopWatching = watchLostFocus(backdrop, focusDialog);
     if (!focusedItself) focusDialog();
     const handleKey = (event: KeyboardEvent) => {
-      if (!isTopmostOverlay(backdrop)) return;
+      if (event.isComposing || !isTopmostOverlay(backdrop)) return;
       if (event.key === 'Escape') closeOnEscape(event);
       else if (event.key === 'Tab') keepFocusInside(findDialog() ?? backdrop, event);
     };

@@ -17,7 +17,8 @@ function menuAround(target: EventTarget): Element | null {
 /** Arrow keys, Home and End go through the items; a letter goes to the next item that begins with it. */
 export function moveMenuFocus(event: KeyboardEvent<HTMLElement>): void {
   const { key } = event;
-  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (event.altKey || event.ctrlKey || event.metaKey) return;
   if (menuAround(event.target) !== event.currentTarget) return;
   if (isTextInput(event.target) && key !== 'ArrowDown' && key !== 'ArrowUp') return; // the text field needs all other keys
   const items = getMenuItems(event.currentTarget);

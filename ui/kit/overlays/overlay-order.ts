@@ -1,6 +1,11 @@
 /** Browsers that do not know the word pass over it inside `:is()`; their lists keep Escape to themselves. */
 const OPEN_LIST = ':is(select:open)';
 
+/** Whether somebody is choosing from a list, to which the Escape key belongs then. */
+export function isInOpenList(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(OPEN_LIST) !== null;
+}
+
 /**
  * Dialogs, popovers and lists need no registry: the last one in the document lies on top. Only it answers to Escape
  * and keeps the focus.

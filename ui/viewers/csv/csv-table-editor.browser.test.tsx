@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { EditorSourceSnapshotPort } from '../../documents/editing/editor-source.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
+import { EditorFindHost } from '../find/editor-find-host.tsx';
 import { CsvTableEditor } from './csv-table-editor.tsx';
 
 let documents = 0;
@@ -11,18 +12,20 @@ function open(content: string): EditorSourceSnapshotPort {
   let port: EditorSourceSnapshotPort | null = null;
   documents += 1; // what was chosen for one does not count for the next
   render(
-    <div style={{ position: 'relative', width: 600, height: 400 }}>
-      <CsvTableEditor
-        documentPath={`plants ${documents}.csv`}
-        nodeName="plants.csv"
-        content={content}
-        delimiter=","
-        readOnly={false}
-        documentNavigation={null}
-        onSourceRevisionChange={() => {}}
-        onSnapshotPortChange={(next) => void (port = next)}
-        onViewItemsChange={() => {}}
-      />
+    <div style={{ display: 'flex', position: 'relative', width: 600, height: 400 }}>
+      <EditorFindHost documentId="plants.csv">
+        <CsvTableEditor
+          documentPath={`plants ${documents}.csv`}
+          nodeName="plants.csv"
+          content={content}
+          delimiter=","
+          readOnly={false}
+          documentNavigation={null}
+          onSourceRevisionChange={() => {}}
+          onSnapshotPortChange={(next) => void (port = next)}
+          onViewItemsChange={() => {}}
+        />
+      </EditorFindHost>
     </div>,
   );
   return port!;
@@ -82,6 +85,21 @@ test('a cell of a spreadsheet is pasted without the line break that ends it ther
   expect(port.readSnapshot().content).toBe('id,name\n1,peas\n');
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(port.readSnapshot().content).toBe('id,name\n1,beans\n');
+});
+
+test('Escape closes the menu of a cell, and then the search', async () => {
+  open('id,name\n1,beans\n');
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await userEvent.click(cell(1, 2), { button: 'right' });
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  const search = page.getByRole('textbox', { name: 'Find in document' });
+  await expect.element(search).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(search).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(cell(1, 2).element());
 });
 
 test('of a million rows the last can be reached, and few are drawn', async () => {

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
+import { isInOpenList } from '../../kit/overlays/overlay-order.ts';
 import { EditorFindPublisherContext, EditorFindRegistrationContext } from './editor-find-context.tsx';
 import {
   NOTHING_FOUND,
@@ -81,13 +82,14 @@ export function EditorFindHost({
     if (adapter && query !== '') setResult(adapter.move(direction));
   };
   const onKeyDown = (event: KeyboardEvent): void => {
-    if (!adapter) return;
+    // A menu that the document has opened takes Escape for itself.
+    if (!adapter || event.defaultPrevented || event.nativeEvent.isComposing) return;
     const isFind = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f';
     if (isReplaceShortcut(event) && adapter.canReplace?.()) {
       setReplacing(true);
       show();
     } else if (isFind) show();
-    else if (open && event.key === 'Escape') close();
+    else if (open && event.key === 'Escape' && !isInOpenList(event.target)) close();
     else if (open && event.key === 'Enter' && event.target === field.current) {
       event.preventDefault();
       step(event.shiftKey ? 'previous' : 'next');

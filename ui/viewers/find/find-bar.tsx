@@ -25,7 +25,7 @@ export function FindBar(props: FindBarProps): ReactNode {
   const found = total === 0 ? t('editor.find.noResults') : t('editor.find.resultCount', { current, total });
   const isEmpty = total === 0;
   const onReplaceKey = (event: KeyboardEvent): void => {
-    if (event.key !== 'Enter') return;
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onReplace(replacement, false);
   };

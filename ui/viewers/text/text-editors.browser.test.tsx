@@ -1,7 +1,7 @@
 import { foldCode } from '@codemirror/language';
 import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { dispatchTypographyChange } from '../../appearance/typography-changes.ts';
 import { EditedTextProvider } from '../../documents/open-document-context.tsx';
 import type { EditedText } from '../../documents/open-document.ts';
@@ -152,6 +152,21 @@ test('replaces what was found, and no half of a letter before it', async () => {
   await userEvent.keyboard('{Control>}h{/Control}w{Tab}{Tab}{Tab}{Tab}W');
   await page.getByRole('button', { name: 'Replace all' }).click();
   expect(view.state.doc.toString()).toBe('𝗡𝗲W é½ rose');
+});
+
+test('while a word is composed in the search, Enter and Escape are for that word', async () => {
+  const { view } = open('庭 庭');
+  view.focus();
+  await userEvent.keyboard('{Control>}f{/Control}');
+  const devTools = cdp() as unknown as { send(method: string, details: object): Promise<void> };
+  await devTools.send('Input.imeSetComposition', { text: '庭', selectionStart: 1, selectionEnd: 1 });
+  const result = page.getByRole('status');
+  await expect.element(result).toHaveTextContent('1 of 2');
+  await userEvent.keyboard('{Enter}{Escape}');
+  await expect.element(result).toHaveTextContent('1 of 2');
+  await devTools.send('Input.insertText', { text: '庭' });
+  await userEvent.keyboard('{Enter}');
+  await expect.element(result).toHaveTextContent('2 of 2');
 });
 
 test('Tab indents, and after Escape it leaves', async () => {

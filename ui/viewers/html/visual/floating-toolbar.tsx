@@ -10,6 +10,7 @@ import {
 } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { isInOpenList } from '../../../kit/overlays/overlay-order.ts';
 import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import type { HtmlSelectionMessage } from './bridge-messages.ts';
 
@@ -103,7 +104,7 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
         if (event.target instanceof Element && event.target.closest('button')) event.preventDefault(); // the caret stays
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || isInOpenList(event.target)) return;
         event.stopPropagation();
         if (tray) setTray(null);
         else dismiss();
