@@ -105,8 +105,9 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   const [expansion, setExpansion] = useState<CsvTableExpansion | null>(null);
 
   const find = useCsvFindAdapter(state, tableRef, (match, focus) => {
-    if (focus) focusCell(match);
-    else viewport.revealCell(Math.max(0, match.rowIndex - headerRows), match.columnIndex);
+    const cell = match ?? active.place ?? { rowIndex: 0, columnIndex: 0 }; // where somebody was before the search
+    if (focus) focusCell(cell);
+    else viewport.revealCell(Math.max(0, cell.rowIndex - headerRows), cell.columnIndex);
   });
   useRegisterEditorFindAdapter(find.adapter);
 

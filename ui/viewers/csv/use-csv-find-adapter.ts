@@ -35,12 +35,12 @@ interface CsvFind {
 export function useCsvFindAdapter(
   table: CsvFindRows,
   tableRef: RefObject<HTMLElement | null>,
-  onReveal?: (match: CsvFindMatch, focus: boolean) => void,
+  onReveal?: Reveal,
 ): CsvFind {
   const [adapter] = useState(() => new CsvFindAdapter());
   useLayoutEffect(() => {
     adapter.setReveal((match, focus) => {
-      if (match && onReveal) onReveal(match, focus);
+      if (onReveal) onReveal(match, focus);
       else revealInput(tableRef.current, match, focus);
     });
   }, [adapter, tableRef, onReveal]);
