@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { createDice } from '../../fixtures/dice.ts';
-import { parseDelimitedText, stringifyDelimitedText, type DelimitedTextDelimiter } from './delimited-text.ts';
+import {
+  isWiderThan,
+  parseDelimitedText,
+  stringifyDelimitedText,
+  type DelimitedTextDelimiter,
+} from './delimited-text.ts';
 import { getDelimitedTableDelimiter } from './delimiter.ts';
 import { inferHeaderRow } from './header-row.ts';
 
@@ -105,4 +110,12 @@ test.each([
   ['one,two\n,', false],
 ])('%j begins with headings: %s', (content, expected) => {
   expect(inferHeaderRow(parseDelimitedText(content, ',').rows)).toBe(expected);
+});
+
+test.each([
+  ['a,b,c\nd,e,f', false],
+  ['a\nb,c,d,e\nf', true],
+  ['"a,b,c,d",e', false],
+])('a table that would be too wide to be shown is known before it is made: %j', (text, isWider) => {
+  expect(isWiderThan(3, text, ',')).toBe(isWider);
 });

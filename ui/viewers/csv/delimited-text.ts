@@ -134,6 +134,16 @@ export function parseDelimitedText(content: string, delimiter: DelimitedTextDeli
   };
 }
 
+/** Whether a row has more cells than `most`. Hardly any text has a line that is long enough for that. */
+export function isWiderThan(most: number, content: string, delimiter: DelimitedTextDelimiter): boolean {
+  for (let from = 0; from < content.length;) {
+    const end = findOrEnd(content, '\n', from);
+    if (end - from >= most) return findRows(content, delimiter, 0).columnCount > most;
+    from = end + 1;
+  }
+  return false;
+}
+
 function* findRowsWith(words: string, content: string, starts: readonly number[]): Iterable<number> {
   // A quotation mark may be written twice.
   const parts = words.split('"').map((part) => RegExp.escape(part));
