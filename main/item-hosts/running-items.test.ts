@@ -10,7 +10,8 @@ const operationOf = (ownerId: number) =>
   }) as unknown as ProjectOperation;
 
 test('what two windows ask for at once runs once, and can begin again when nothing of it is left', async () => {
-  const starting = vi.fn(() => new Promise<never>(() => {}));
+  const { promise: ending, reject: end } = Promise.withResolvers<never>();
+  const starting = vi.fn(() => ending);
   const items = createRunningItems({
     kind: 'agent',
     hosts: { lifecycle: createItemLifecycleSupervisor(), startInTurn: starting, budget: {} as never },
@@ -24,13 +25,16 @@ test('what two windows ask for at once runs once, and can begin again when nothi
   const life = { begin: () => expect.unreachable(), release };
   const start = (ownerId: number) =>
     items.start({ id: 'talk', itemId: `tab-${ownerId}`, creationId: 'first' }, operationOf(ownerId), life);
-  void start(1);
+  const first = start(1);
   await expect(start(2)).rejects.toMatchObject({ code: 'SESSION_DUPLICATE' });
   expect(items.find('talk')).toMatchObject({ ownerId: 1 });
 
   await items.closeProject(1, '/garden');
   expect(release).toHaveBeenCalledOnce();
-  void start(2);
+  start(2).catch(() => {});
   expect(items.find('talk')).toMatchObject({ ownerId: 2 });
   expect(starting).toHaveBeenCalledTimes(2);
+
+  end(new Error('Killed.'));
+  await expect(first).rejects.toMatchObject({ code: 'SESSION_STALE' });
 });

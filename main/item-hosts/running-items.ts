@@ -93,7 +93,9 @@ export function createRunningItems<Answer, Session extends { readonly instanceId
       item.session = sessionOf(answer);
       return answer;
     } catch (error) {
+      const isWanted = execution.summary.desiredLifecycle === 'active';
       await lifecycle.close(execution).catch(() => {}); // what has not ended stays listed, and can be ended from there
+      if (!isWanted) lifecycle.assertActive(execution); // its own last words tell nobody anything
       throw error;
     }
   }
