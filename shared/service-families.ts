@@ -1,6 +1,6 @@
+import { agentActivityBridge } from './agent-activity/agent-activity-bridge.ts';
 import type { AgentAttachmentBridge } from './agents/agent-attachment-bridge.ts';
 import {
-  agentActivityBridge,
   agentBridge,
   localAgentBridge,
   localAgentSetupBridge,

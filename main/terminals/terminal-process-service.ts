@@ -7,7 +7,7 @@ import {
   type RunningItemsOptions,
 } from '../item-hosts/running-items.ts';
 import type { ProjectOperation } from '../projects/sessions/project-operation-registry.ts';
-import type { AgentActivity } from './activity/agent-activity.ts';
+import type { AgentActivity } from '../agent-activity/agent-activity.ts';
 
 export type RunningTerminal = RunningItem<TerminalSession>;
 

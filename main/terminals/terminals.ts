@@ -15,7 +15,7 @@ import type { DesktopLocaleService } from '../localization/desktop-locale-servic
 import type { Projects } from '../projects/projects.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
-import { startAgentActivity } from './activity/agent-activity.ts';
+import { startAgentActivity } from '../agent-activity/agent-activity.ts';
 import { createTerminalProcessService } from './terminal-process-service.ts';
 
 interface TerminalsSetup {

@@ -7,7 +7,7 @@ import { agentFileActivityIndicators } from '../preferences/preferences.ts';
 import type { SettingsSection } from '../window/window-feature.ts';
 
 const LocalAgentHooksSection = lazyComponent(
-  async () => (await import('./setup/local-agent-hooks-settings.tsx')).LocalAgentHooksSection,
+  async () => (await import('../agent-activity/local-agent-hooks-settings.tsx')).LocalAgentHooksSection,
 );
 const ModelConnectionsSettingsView = lazyComponent(
   async () => (await import('./models/model-connections-settings.tsx')).ModelConnectionsSettingsView,

@@ -2,7 +2,7 @@ import { memo, useEffect, useMemo, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
+import { AgentFilePresenceBadge } from '../agent-activity/agent-file-presence-badge.tsx';
 import { InlineLoading } from '#ui/kit/controls/loading-indicator.tsx';
 import { getDataResourceName } from '#ui/core/data-resource-path.ts';
 import { getWorkspaceResourcePath } from '#ui/core/resource-uri.ts';
@@ -19,7 +19,7 @@ import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench
 import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
 import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
 import { useUnseenAiEditFile } from '../git/ai-changes/use-latest-ai-edit-request.ts';
-import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
+import { agentFilePresenceStore } from '../agent-activity/agent-file-presence-store.ts';
 import { useViewerPackAdapter } from '../plug-ins/viewer-pack-adapter.tsx';
 import { createDocumentNode } from './document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';

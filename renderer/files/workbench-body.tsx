@@ -41,7 +41,7 @@ import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import './workbench-body.css';
 import { activeDocument } from './active-document.ts';
 import { EmptyProject } from './empty-project.tsx';
-import { ExplorerFilePresence } from './explorer-file-presence.tsx';
+import { ExplorerFilePresence } from '../agent-activity/explorer-file-presence.tsx';
 import { keepExplorerSession, recallExplorerSession } from './explorer-sessions.ts';
 import { goOnWithEntry } from './go-on-with-entry.ts';
 import { OpenDocuments } from './open-documents.tsx';

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
+import type { AgentActivityProviderStatus } from '#shared/agent-activity/agent-activity-enrollment.ts';
 import type { LocalAgentInstallationSnapshot } from '#shared/agents/installed/installation-snapshot.ts';
 import type { CloudAuthState } from '#shared/cloud/cloud-account-bridge.ts';
 import type { CloudPublicSession } from '#shared/cloud/cloud-session.ts';

@@ -17,8 +17,6 @@ import type {
 import type { ModelConnectionCandidate, ModelConnectionSnapshot } from './models/model-connections.ts';
 import type { ProjectSessionContext } from '../projects/project-session-contract.ts';
 import type { AgentAnswers, AgentIpcChannel, AgentRequestOf } from './contract/requests.ts';
-import type { AgentActivityEvent } from './agent-activity.ts';
-import type { AgentActivityProviderStatus } from './agent-activity-enrollment.ts';
 
 type Asked<Channel extends AgentIpcChannel> = AgentRequestOf<Channel> & {
   readonly projectContext: ProjectSessionContext;
@@ -53,19 +51,6 @@ export const agentBridge = {
   revokeAgentAttachments: agentRequest('agent:reference-revoke'),
   connectAgentSession: request<SessionConnectionRequest & { readonly sessionId: string }, SessionConnection>(
     'agent:session-connect',
-  ),
-};
-
-/** What agents that run in terminals report of themselves. */
-export const agentActivityBridge = {
-  /** Answers what has started and not ended. */
-  subscribeAgentActivity: inquiry<readonly AgentActivityEvent[]>('agent-activity:subscribe'),
-  onAgentActivityEvent: subscription<AgentActivityEvent>('agent-activity:event'),
-  getAgentActivityEnrollment: inquiry<readonly AgentActivityProviderStatus[]>(
-    'agent-activity:enrollment-snapshot',
-  ),
-  setAgentActivityEnrollment: request<{ providerId: string; enabled: boolean }>(
-    'agent-activity:enrollment-set',
   ),
 };
 

@@ -1,4 +1,4 @@
-import type { AgentActivityEvent } from '#shared/agents/agent-activity.ts';
+import type { AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
 
 /** An agent program whose hooks can tell what it does. */
 export interface HookProvider {

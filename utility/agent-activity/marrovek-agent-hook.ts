@@ -1,6 +1,6 @@
 import { connect } from 'node:net';
-import { AGENT_ACTIVITY_LIMITS } from '#shared/agents/agent-activity.ts';
-import { HOOK_VARIABLES, isProviderId, type HookFrame } from '#shared/agents/hook-frame.ts';
+import { AGENT_ACTIVITY_LIMITS } from '#shared/agent-activity/agent-activity.ts';
+import { HOOK_VARIABLES, isProviderId, type HookFrame } from '#shared/agent-activity/hook-frame.ts';
 import { projectAgentHookPayload } from './payload-projector.ts';
 
 /*

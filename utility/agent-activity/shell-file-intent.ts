@@ -1,6 +1,6 @@
-import { AGENT_ACTIVITY_LIMITS } from '#shared/agents/agent-activity.ts';
+import { AGENT_ACTIVITY_LIMITS } from '#shared/agent-activity/agent-activity.ts';
 import type { Fields } from '#shared/fields.ts';
-import { isPathText } from '#shared/agents/hook-frame.ts';
+import { isPathText } from '#shared/agent-activity/hook-frame.ts';
 
 /** A command that only reads, and what its options mean for the words behind it. */
 interface ReadCommand {

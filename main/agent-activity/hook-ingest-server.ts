@@ -3,7 +3,7 @@ import { chmod, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { AGENT_ACTIVITY_LIMITS } from '#shared/agents/agent-activity.ts';
+import { AGENT_ACTIVITY_LIMITS } from '#shared/agent-activity/agent-activity.ts';
 
 /** Where the hooks of agents report. Nothing is ever answered. */
 export interface HookIngestServer {

@@ -4,9 +4,9 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { DesktopRuntime } from '#runtime/port.ts';
-import type { AgentActivityEvent } from '#shared/agents/agent-activity.ts';
-import type { HookPayload } from '#shared/agents/hook-frame.ts';
-import type { TrustedIpcMain } from '../../trusted-ipc.ts';
+import type { AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
+import type { HookPayload } from '#shared/agent-activity/hook-frame.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import { startAgentActivity } from './agent-activity.ts';
 
 /** The service as the main process has it, with one page that listens. The hook of Claude Code is registered. */

@@ -2,17 +2,13 @@ import { RefreshCw } from 'lucide-react';
 import { useCallback, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { PageMessageId } from '#localization/message-ids.ts';
-import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
+import type { AgentActivityProviderStatus } from '#shared/agent-activity/agent-activity-enrollment.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { AgentBrandImage } from '#ui/kit/agent-brands/agent-brand-image.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
-import {
-  DesktopSettingsSubsection,
-  SettingsPage,
-  SettingsSwitchRow,
-} from '../../settings/settings-parts.tsx';
-import { useRemoteState } from '../../settings/use-remote-state.ts';
+import { DesktopSettingsSubsection, SettingsPage, SettingsSwitchRow } from '../settings/settings-parts.tsx';
+import { useRemoteState } from '../settings/use-remote-state.ts';
 
 interface LocalAgentHooksSectionProps {
   readonly desktop: DesktopWith<'agent-activity' | 'local-agents'>;

@@ -1,5 +1,5 @@
 import { hash, randomBytes, timingSafeEqual } from 'node:crypto';
-import type { HookFrame } from '#shared/agents/hook-frame.ts';
+import type { HookFrame } from '#shared/agent-activity/hook-frame.ts';
 import type { ActivitySession } from './agent-activity-service.ts';
 
 /** Which terminals may report. Each has a token of its own, which is known to its processes alone. */

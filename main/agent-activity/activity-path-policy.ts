@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
-import { isPathText } from '#shared/agents/hook-frame.ts';
+import { isPathText } from '#shared/agent-activity/hook-frame.ts';
 
 /** The path of the file within its project. Null when it really lies elsewhere, or is the project itself. */
 export async function resolveProjectFile(

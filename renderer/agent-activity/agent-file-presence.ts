@@ -1,5 +1,5 @@
-import type { agentActivityBridge } from '#shared/agents/agent-bridge.ts';
-import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agents/agent-activity.ts';
+import type { agentActivityBridge } from '#shared/agent-activity/agent-activity-bridge.ts';
+import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
 import type { MembersOf } from '#shared/bridge-member.ts';
 import type { Unsubscribe } from '#shared/unsubscribe.ts';
 import { resolveAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';

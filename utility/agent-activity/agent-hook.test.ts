@@ -59,7 +59,7 @@ test('a record with a long file reaches the application, and the agent hears not
     MARROVEK_AGENT_ACTIVITY_TOKEN: 'token',
     MARROVEK_AGENT_ACTIVITY_TERMINAL_SESSION_ID: 'terminal',
   };
-  const hook = ['utility/agent-hook/marrovek-agent-hook.ts', '--provider', 'claude'];
+  const hook = ['utility/agent-activity/marrovek-agent-hook.ts', '--provider', 'claude'];
   const record = { event: 'PostToolUse', name: 'Edit', args: { path: 'a' }, before: 'x'.repeat(1_000_000) };
   const run = (input: string) => {
     const { status, output } = spawnSync(process.execPath, hook, { env, input, encoding: 'utf8' });

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { AgentActivityEvent } from '#shared/agents/agent-activity.ts';
+import type { AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
 import { createFilePresence } from './agent-file-presence.ts';
 
 const activity = (activityId: string, path: string, more: Partial<AgentActivityEvent> = {}) =>

@@ -1,12 +1,12 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
-import { agentActivityBridge } from '#shared/agents/agent-bridge.ts';
-import { HOOK_VARIABLES, parseHookFrame } from '#shared/agents/hook-frame.ts';
-import { answerRequests, tellPage } from '../../page-bridge.ts';
-import type { TrustedIpcMain } from '../../trusted-ipc.ts';
-import { createHookBridge } from '../hooks/hook-bridge.ts';
-import { createHookRegistration } from '../hooks/hook-registration.ts';
+import { agentActivityBridge } from '#shared/agent-activity/agent-activity-bridge.ts';
+import { HOOK_VARIABLES, parseHookFrame } from '#shared/agent-activity/hook-frame.ts';
+import { answerRequests, tellPage } from '../page-bridge.ts';
+import type { TrustedIpcMain } from '../trusted-ipc.ts';
+import { createHookBridge } from './hooks/hook-bridge.ts';
+import { createHookRegistration } from './hooks/hook-registration.ts';
 import { createAgentActivityService, type ActivitySession } from './agent-activity-service.ts';
 import { createHookIngestServer } from './hook-ingest-server.ts';
 import { createHookSessionAuth } from './hook-session-auth.ts';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { AgentFilePresenceBadge } from '../agents/agent-file-presence-badge.tsx';
+import { AgentFilePresenceBadge } from './agent-file-presence-badge.tsx';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
-import { agentFilePresenceStore } from '../agents/agent-file-presence-store.ts';
-import { findWorkspaceResource } from './workbench-data-port.ts';
+import { agentFilePresenceStore } from './agent-file-presence-store.ts';
+import { findWorkspaceResource } from '../files/workbench-data-port.ts';
 
 interface ExplorerFilePresenceProps {
   readonly workspace: WorkbenchWorkspace;

@@ -1,5 +1,5 @@
-import type { AgentActivityEvent } from '#shared/agents/agent-activity.ts';
-import type { HookPayload } from '#shared/agents/hook-frame.ts';
+import type { AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
+import type { HookPayload } from '#shared/agent-activity/hook-frame.ts';
 
 type Operation = AgentActivityEvent['operation'];
 

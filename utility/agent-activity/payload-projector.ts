@@ -1,7 +1,12 @@
 import { hash } from 'node:crypto';
-import { AGENT_ACTIVITY_LIMITS } from '#shared/agents/agent-activity.ts';
+import { AGENT_ACTIVITY_LIMITS } from '#shared/agent-activity/agent-activity.ts';
 import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
-import { HOOK_TEXT_LIMITS, isPathText, type HookInput, type HookPayload } from '#shared/agents/hook-frame.ts';
+import {
+  HOOK_TEXT_LIMITS,
+  isPathText,
+  type HookInput,
+  type HookPayload,
+} from '#shared/agent-activity/hook-frame.ts';
 import { projectShellReadPaths } from './shell-file-intent.ts';
 
 /** Parameters of tools that name files, in small letters. */

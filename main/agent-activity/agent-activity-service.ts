@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agents/agent-activity.ts';
-import type { HookPayload } from '#shared/agents/hook-frame.ts';
+import { AGENT_ACTIVITY_LIMITS, type AgentActivityEvent } from '#shared/agent-activity/agent-activity.ts';
+import type { HookPayload } from '#shared/agent-activity/hook-frame.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
-import { findHookProvider } from '../hooks/hook-providers.ts';
+import { findHookProvider } from './hooks/hook-providers.ts';
 import { resolveProjectFile } from './activity-path-policy.ts';
 import { findToolOperation, listToolFiles } from './tool-operations.ts';
 

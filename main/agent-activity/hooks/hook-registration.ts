@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { AgentActivityProviderStatus } from '#shared/agents/agent-activity-enrollment.ts';
+import type { AgentActivityProviderStatus } from '#shared/agent-activity/agent-activity-enrollment.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import type { HookBridge } from './hook-bridge.ts';
 import { readHookConfigFile, writeHookConfigFile } from './hook-config-file.ts';
