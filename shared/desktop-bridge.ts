@@ -3,7 +3,7 @@ import { themeBridge, windowBackgroundBridge } from './appearance/theme-bridge.t
 import type { MembersOf } from './bridge-member.ts';
 import { platformBridge } from './desktop/platform-bridge.ts';
 import { documentSessionBridge, type DocumentSessionBridge } from './documents/document-session-bridge.ts';
-import { aiEditBridge } from './files/ai-edits/ai-edit-bridge.ts';
+import { aiEditBridge } from './edit-review/ai-edit-bridge.ts';
 import { resourceTransferBridge, type ResourceTransferBridge } from './files/resource-transfer-bridge.ts';
 import { workspaceFileBridge } from './files/workspace-file-bridge.ts';
 import type { WorkspaceWatchBridge } from './files/workspace-watch-bridge.ts';

@@ -61,7 +61,7 @@ export {
   type ViewerRoutePlaceholderReason,
   type ViewerRouteResult,
 } from '#shared/plug-ins/viewer-pack-route.ts';
-export { createAiEditFile, createAiEditRequest } from '#shared/files/ai-edits/ai-edit-diff.ts';
+export { createAiEditFile, createAiEditRequest } from '#shared/edit-review/ai-edit-diff.ts';
 export {
   getAiEditFileForPath,
   type AiEditFile,
@@ -72,7 +72,7 @@ export {
   type AiEditHunkState,
   type AiEditLineRange,
   getAiEditTotals,
-} from '#shared/files/ai-edits/ai-edit-records.ts';
+} from '#shared/edit-review/ai-edit-records.ts';
 export { isTextLikeFileFormat } from '#shared/files/file-format-kind.ts';
 export type { AppPreviewStatus, AppPreviewResult } from '#shared/previews/app-preview-result.ts';
 export type {

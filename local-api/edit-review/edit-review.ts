@@ -1,5 +1,5 @@
-import { createAiEditFile, isEdited, stableContentHash } from '#shared/files/ai-edits/ai-edit-diff.ts';
-import type { AiEditFile, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { createAiEditFile, isEdited, stableContentHash } from '#shared/edit-review/ai-edit-diff.ts';
+import type { AiEditFile, AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import { joinTexts } from '#shared/files/merge-texts.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';

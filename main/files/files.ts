@@ -11,7 +11,7 @@ import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { Windows } from '../windows/windows.ts';
 import { createLocalFileCapabilityStore } from './addresses/local-file-capabilities.ts';
 import { registerLocalFileProtocol } from './addresses/local-file-protocol.ts';
-import { startEditReview, type EditReview } from './edit-review.ts';
+import { startEditReview, type EditReview } from '../edit-review/edit-review.ts';
 import { registerResourceTransferIpcHandlers } from './transfer/resource-transfer-ipc.ts';
 import { createWorkspaceResourceResolver } from './transfer/workspace-resource-resolver.ts';
 import { registerWorkspaceWatchIpcHandlers } from './watch/workspace-watch-ipc.ts';

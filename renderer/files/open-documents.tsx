@@ -18,7 +18,7 @@ import { EditorSplitView } from '#ui/editor-area/panes/editor-split-view.tsx';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { EditorFindContributionProvider } from '#ui/viewers/find/editor-find-context.tsx';
 import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
-import { useUnseenAiEditFile } from '../git/ai-changes/use-latest-ai-edit-request.ts';
+import { useUnseenAiEditFile } from '../edit-review/use-latest-ai-edit-request.ts';
 import { agentFilePresenceStore } from '../agent-activity/agent-file-presence-store.ts';
 import { useViewerPackAdapter } from '../plug-ins/viewer-pack-adapter.tsx';
 import { createDocumentNode } from './document-node.ts';

@@ -23,7 +23,7 @@ import { useFileClipboardController } from '#ui/explorer/workspace/use-file-clip
 import type { DataWorkspaceExplorerSession } from '#ui/explorer/workspace/workspace-tree.ts';
 import { useExplorerEntryActions } from '#ui/explorer/entry-actions/use-explorer-entry-actions.tsx';
 import type { EditorInteractionPreferences } from '#ui/viewers/viewer-contract.ts';
-import { FollowedEdits } from '../git/ai-changes/followed-edits.tsx';
+import { FollowedEdits } from '../edit-review/followed-edits.tsx';
 import { usePreference } from '../preferences/preference.ts';
 import {
   createNewMenuSettings,

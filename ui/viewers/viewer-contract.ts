@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { Failure } from '#shared/coded-error.ts';
-import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile } from '#shared/edit-review/ai-edit-records.ts';
 import type { PresetViewerDefinition } from '#shared/documents/viewers/parse-preset-viewer-manifest.ts';
 import type { PresetViewerResourcePolicy } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import type { DocumentDataNodeKind, ReadOnlyText } from '../core/data-node.ts';

@@ -13,7 +13,7 @@ import type {
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { relativeHostPath } from './host-path.ts';
-import { AiResponseChanges, useTurnEdits } from '../../git/ai-changes/ai-response-changes.tsx';
+import { AiResponseChanges, useTurnEdits } from '../../edit-review/ai-response-changes.tsx';
 import { Composer } from '../dock/composer.tsx';
 import { ConversationMenu } from '../dock/conversation-menu.tsx';
 import type { InstalledAgents } from '../installed-agents.ts';

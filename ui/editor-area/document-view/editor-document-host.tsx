@@ -3,7 +3,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { Failure } from '#shared/coded-error.ts';
-import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile } from '#shared/edit-review/ai-edit-records.ts';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
 import { exceedsUtf8ByteLimit } from '../../core/utf8-length.ts';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';

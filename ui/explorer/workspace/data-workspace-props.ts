@@ -1,6 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react';
 import type { Failure } from '#shared/coded-error.ts';
-import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode, DataNodeStatus, DocumentDataNode, FileContent } from '../../core/data-node.ts';
 import type { DataCapabilities, DataPort } from '../../core/data-port.ts';

@@ -2,7 +2,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { getAiEditFileForPath } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { getAiEditFileForPath } from '#shared/edit-review/ai-edit-records.ts';
 import { FilePreview } from '../../editor-area/document-view/file-preview.tsx';
 import { ProjectsHeader } from '../tree/projects-header.tsx';
 import './data-workspace.css';

@@ -19,7 +19,7 @@ import {
   type Rect,
   type Tooltip,
 } from '@codemirror/view';
-import type { AiEditFile, AiEditHunk } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile, AiEditHunk } from '#shared/edit-review/ai-edit-records.ts';
 import { externalDocumentUpdate } from '../../../documents/editing/text-view-document-model.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';

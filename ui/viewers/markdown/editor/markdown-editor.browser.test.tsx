@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view';
 import type { ComponentProps } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
-import { createAiEditFile } from '#shared/files/ai-edits/ai-edit-diff.ts';
+import { createAiEditFile } from '#shared/edit-review/ai-edit-diff.ts';
 import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
 import {
   externalDocumentUpdate,

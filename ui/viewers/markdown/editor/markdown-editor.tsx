@@ -3,7 +3,7 @@ import { bracketMatching } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
 import { dropCursor, EditorView, keymap, placeholder } from '@codemirror/view';
 import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
-import type { AiEditFile } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile } from '#shared/edit-review/ai-edit-records.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { getRendererPerformanceTracker } from '../../../core/performance/renderer-performance.ts';
 import {

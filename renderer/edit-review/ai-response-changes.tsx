@@ -1,8 +1,8 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
-import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
-import { activeDocument } from '../../files/active-document.ts';
+import { activeDocument } from '../files/active-document.ts';
 import { AiResponseChangesCard } from './ai-response-changes-card.tsx';
 
 interface AnsweredTurn {

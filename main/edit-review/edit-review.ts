@@ -11,15 +11,15 @@ import {
   WORKSPACE_EDIT_REVIEW_FLUSH_DELAY_MS,
 } from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, Off, Page, RequestEvent } from '#runtime/port.ts';
-import { aiEditBridge } from '#shared/files/ai-edits/ai-edit-bridge.ts';
+import { aiEditBridge } from '#shared/edit-review/ai-edit-bridge.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';
 import type { AuthorizeWorkspaceRoot } from '../projects/sessions/sender-workspace-authorization.ts';
-import { createQuietTimer } from './watch/quiet-timer.ts';
-import type { WorkspaceWatchService } from './watch/workspace-watch-service.ts';
+import { createQuietTimer } from '../files/watch/quiet-timer.ts';
+import type { WorkspaceWatchService } from '../files/watch/workspace-watch-service.ts';
 
 interface EditReviewSetup {
   readonly ipc: TrustedIpcMain;

@@ -4,7 +4,7 @@ import {
   getAiEditFileForPath,
   type AiEditFile,
   type AiEditRequest,
-} from '#shared/files/ai-edits/ai-edit-records.ts';
+} from '#shared/edit-review/ai-edit-records.ts';
 import { createStateStore } from '#ui/core/state-store.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 

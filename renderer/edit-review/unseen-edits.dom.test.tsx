@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
-import { createAiEditFile } from '#shared/files/ai-edits/ai-edit-diff.ts';
-import type { AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import { createAiEditFile } from '#shared/edit-review/ai-edit-diff.ts';
+import type { AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import { useLatestAiEditRequest, useUnseenAiEditFile } from './use-latest-ai-edit-request.ts';
 

@@ -2,15 +2,15 @@ import { X } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { AiEditFile, AiEditHunk, AiEditRequest } from '#shared/files/ai-edits/ai-edit-records.ts';
+import type { AiEditFile, AiEditHunk, AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import type { GitDiffLine } from '#shared/git/workspace-git-history.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { IconButton } from '#ui/kit/controls/button.tsx';
 import { FileGlyphIcon } from '#ui/kit/file-icons/file-icons.tsx';
 import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
-import { LineCounts } from '../diff/line-counts.tsx';
-import { DiffLine } from '../diff/text-diff-lines.tsx';
-import { splitPath } from '../resource-paths.ts';
+import { LineCounts } from '../git/diff/line-counts.tsx';
+import { DiffLine } from '../git/diff/text-diff-lines.tsx';
+import { splitPath } from '../git/resource-paths.ts';
 import './ai-response-changes-card.css';
 
 interface AiResponseChangesCardProps {

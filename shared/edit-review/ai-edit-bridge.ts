@@ -1,4 +1,4 @@
-import { request, subscription } from '../../bridge-member.ts';
+import { request, subscription } from '../bridge-member.ts';
 import type { AiEditRequest } from './ai-edit-records.ts';
 
 /** What others have changed in a folder. A page hears of it from its first question on. */

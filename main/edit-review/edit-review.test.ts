@@ -7,7 +7,7 @@ import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';
 import { startEditReview } from './edit-review.ts';
-import { createWorkspaceWatchService } from './watch/workspace-watch-service.ts';
+import { createWorkspaceWatchService } from '../files/watch/workspace-watch-service.ts';
 
 async function startReview() {
   const rootPath = makeTestFolder();
