@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
-import { runTestGit } from '#local-api/git/run-test-git.ts';
+import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { makeWordDocument } from '#ui/fixtures/word-document.ts';
 import { startApplication } from './application.ts';

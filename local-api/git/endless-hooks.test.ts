@@ -2,10 +2,10 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { commitWorkspaceGit } from './commit-changes.ts';
+import { commitWorkspaceGit } from './changes/commit-changes.ts';
 import { GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
-import { pullWorkspaceGit } from './pull-changes.ts';
-import { runTestGit } from './run-test-git.ts';
+import { pullWorkspaceGit } from './sync/pull-changes.ts';
+import { runTestGit } from './test-git.ts';
 
 let root: string;
 const git = (...args: readonly string[]) => runTestGit(root, args);

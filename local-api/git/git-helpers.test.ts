@@ -14,7 +14,7 @@ import {
   buildMarrovekHostingIdentity,
   isGithubRemote,
   isMarrovekRemote,
-} from './hosting-identity.ts';
+} from './sync/hosting-identity.ts';
 
 const ID = 'AbCdEf0123'.repeat(4);
 

@@ -5,18 +5,21 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { commitWorkspaceGit } from './commit-changes.ts';
-import { discardAllWorkspaceGitChanges } from './discard-changes.ts';
-import { restoreDiscardedGitChanges } from './discarded-changes.ts';
-import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './git-operation.ts';
-import { pullWorkspaceGit } from './pull-changes.ts';
-import { pushWorkspaceGit } from './push-changes.ts';
-import { recoverChangesAside } from './put-aside.ts';
+import { commitWorkspaceGit } from './changes/commit-changes.ts';
+import { discardAllWorkspaceGitChanges } from './changes/discard-changes.ts';
+import { restoreDiscardedGitChanges } from './changes/discarded-changes.ts';
+import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from './unfinished/git-operation.ts';
+import { pullWorkspaceGit } from './sync/pull-changes.ts';
+import { pushWorkspaceGit } from './sync/push-changes.ts';
+import { recoverChangesAside } from './stash/put-aside.ts';
 import { resolveGitRepositoryIdentity } from './repository-identity.ts';
-import { runTestGit } from './run-test-git.ts';
-import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash-changes.ts';
-import { commitAndCheckoutWorkspaceGitBranch, stashAndCheckoutWorkspaceGitBranch } from './switch-branch.ts';
-import { syncWorkspaceGit } from './sync-changes.ts';
+import { runTestGit } from './test-git.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash/stash-changes.ts';
+import {
+  commitAndCheckoutWorkspaceGitBranch,
+  stashAndCheckoutWorkspaceGitBranch,
+} from './changes/switch-branch.ts';
+import { syncWorkspaceGit } from './sync/sync-changes.ts';
 
 const SEED = Number(process.env['TEST_SEED'] ?? Date.now() % 100_000);
 const STEPS = 16;

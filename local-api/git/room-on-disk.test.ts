@@ -4,10 +4,10 @@ import { readFileSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { discardAllWorkspaceGitChanges } from './discard-changes.ts';
-import { runTestGit } from './run-test-git.ts';
-import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash-changes.ts';
-import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
+import { discardAllWorkspaceGitChanges } from './changes/discard-changes.ts';
+import { runTestGit } from './test-git.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from './stash/stash-changes.ts';
+import { checkoutWorkspaceGitBranch } from './changes/switch-branch.ts';
 
 test('on a full disk, git takes no file away that it could not write anew', async ({ skip }) => {
   const disk = makeTestFolder();

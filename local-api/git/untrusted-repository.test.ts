@@ -4,17 +4,17 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { recoverWorkspaceGitAutoCommit } from './auto-commit/finish-auto-commit.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
-import { refreshGitIndex } from './refresh-index.ts';
-import { repairIndex } from './repair-index.ts';
+import { refreshGitIndex } from './status/refresh-index.ts';
+import { repairIndex } from './unfinished/repair-index.ts';
 import {
   assertOwnCheckout,
   resolveGitRepositoryIdentity,
   type GitRepository,
 } from './repository-identity.ts';
-import { runTestGit } from './run-test-git.ts';
-import { checkoutWorkspaceGitBranch } from './switch-branch.ts';
-import { listUntrackedFiles } from './untracked-files.ts';
-import { getWorkspaceGitStatus } from './workspace-git-status.ts';
+import { runTestGit } from './test-git.ts';
+import { checkoutWorkspaceGitBranch } from './changes/switch-branch.ts';
+import { listUntrackedFiles } from './changes/untracked-files.ts';
+import { getWorkspaceGitStatus } from './status/workspace-git-status.ts';
 
 let root: string;
 let harm: string;

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { writeDurableFile } from '#local-api/files/durable-file.ts';
-import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
+import { fetchWorkspaceGit } from '#local-api/git/sync/fetch-remotes.ts';
 import { resolveGitRepositoryIdentity } from '#local-api/git/repository-identity.ts';
 import { isRecent } from '#shared/is-recent.ts';
 import { repositoryLockKey, type GitOperationCoordinator } from './git-operation-coordinator.ts';

@@ -1,14 +1,14 @@
 import { GIT_MUTATION_TIMEOUT_MS } from '#local-api/git/git-command.ts';
-import { recoverHalfStash } from '#local-api/git/half-stash.ts';
-import { recoverChangesAside } from '#local-api/git/put-aside.ts';
-import { repairIndex } from '#local-api/git/repair-index.ts';
-import { refreshGitIndex } from '#local-api/git/refresh-index.ts';
+import { recoverHalfStash } from '#local-api/git/stash/half-stash.ts';
+import { recoverChangesAside } from '#local-api/git/stash/put-aside.ts';
+import { repairIndex } from '#local-api/git/unfinished/repair-index.ts';
+import { refreshGitIndex } from '#local-api/git/status/refresh-index.ts';
 import {
   assertOwnCheckout,
   resolveGitRepositoryIdentity,
   type GitRepository,
 } from '#local-api/git/repository-identity.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';

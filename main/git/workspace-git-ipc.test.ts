@@ -12,7 +12,7 @@ import type { ServerResponse } from 'node:http';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { runTestGit } from '#local-api/git/run-test-git.ts';
+import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { openTestServer } from '#local-api/test-server.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';

@@ -1,42 +1,48 @@
-import { getWorkspaceGitBranchGraph } from '#local-api/git/branch-graph.ts';
+import { getWorkspaceGitBranchGraph } from '#local-api/git/status/branch-graph.ts';
 import { absorbReplacedTexts } from '#local-api/edit-review/edit-review.ts';
 import { prepareGitChanges } from '#local-api/git/change-git.ts';
 import { removeWorkspaceGitRemote } from '#local-api/git/cloud/remove-git-remote.ts';
-import { setWorkspaceGitAuthor } from '#local-api/git/commit-author.ts';
-import { commitWorkspaceGit } from '#local-api/git/commit-changes.ts';
-import { readGitConflict, resolveGitConflict } from '#local-api/git/conflicted-file.ts';
+import { setWorkspaceGitAuthor } from '#local-api/git/changes/commit-author.ts';
+import { commitWorkspaceGit } from '#local-api/git/changes/commit-changes.ts';
+import { readGitConflict, resolveGitConflict } from '#local-api/git/changes/conflicted-file.ts';
 import { getWorkspaceGitCommitDetail } from '#local-api/git/diff/commit-detail.ts';
 import { getWorkspaceGitFileDiff } from '#local-api/git/diff/file-diff.ts';
-import { discardAllWorkspaceGitChanges, discardWorkspaceGitPaths } from '#local-api/git/discard-changes.ts';
-import { restoreDiscardedGitChanges } from '#local-api/git/discarded-changes.ts';
-import { fetchWorkspaceGit } from '#local-api/git/fetch-remotes.ts';
-import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from '#local-api/git/git-operation.ts';
+import {
+  discardAllWorkspaceGitChanges,
+  discardWorkspaceGitPaths,
+} from '#local-api/git/changes/discard-changes.ts';
+import { restoreDiscardedGitChanges } from '#local-api/git/changes/discarded-changes.ts';
+import { fetchWorkspaceGit } from '#local-api/git/sync/fetch-remotes.ts';
+import {
+  abortWorkspaceGitOperation,
+  continueWorkspaceGitOperation,
+} from '#local-api/git/unfinished/git-operation.ts';
 import { initializeWorkspaceGitRepository } from '#local-api/git/initialize-repository.ts';
-import { pullWorkspaceGit } from '#local-api/git/pull-changes.ts';
+import { pullWorkspaceGit } from '#local-api/git/sync/pull-changes.ts';
 import {
   publishWorkspaceGitBranch,
   pushWorkspaceGit,
   pushWorkspaceGitCommitToRemote,
-} from '#local-api/git/push-changes.ts';
+} from '#local-api/git/sync/push-changes.ts';
 import {
   stageAllWorkspaceGitChanges,
   stageWorkspaceGitPaths,
   unstageAllWorkspaceGitChanges,
   unstageWorkspaceGitPaths,
-} from '#local-api/git/stage-changes.ts';
-import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from '#local-api/git/stash-changes.ts';
+} from '#local-api/git/changes/stage-changes.ts';
+import { restoreWorkspaceGitStash, stashWorkspaceGitChanges } from '#local-api/git/stash/stash-changes.ts';
 import {
   checkoutWorkspaceGitBranch,
   commitAndCheckoutWorkspaceGitBranch,
   createWorkspaceGitBranch,
   stashAndCheckoutWorkspaceGitBranch,
-} from '#local-api/git/switch-branch.ts';
-import { syncWorkspaceGit } from '#local-api/git/sync-changes.ts';
+} from '#local-api/git/changes/switch-branch.ts';
+import { syncWorkspaceGit } from '#local-api/git/sync/sync-changes.ts';
 import {
   readMarrovekWorkspaceConfig,
   writeMarrovekWorkspaceConfig,
-} from '#local-api/git/workspace-config.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+} from '#local-api/git/sync/workspace-config.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { Page, RequestEvent } from '#runtime/port.ts';
 import { gitBridge, type GitChangeAnswer } from '#shared/git/git-bridge.ts';
 import type { GitDiffScope } from '#shared/git/git-revision.ts';

@@ -1,7 +1,7 @@
 import path from 'node:path';
-import { getWorkspaceCommitCount } from '#local-api/git/commit-count.ts';
-import { readWorkspaceMarrovekRemote } from '#local-api/git/marrovek-remote.ts';
-import { readConfigError } from '#local-api/git/workspace-config.ts';
+import { getWorkspaceCommitCount } from '#local-api/git/status/commit-count.ts';
+import { readWorkspaceMarrovekRemote } from '#local-api/git/sync/marrovek-remote.ts';
+import { readConfigError } from '#local-api/git/sync/workspace-config.ts';
 import { canonicalizeWorkspacePath } from '#local-api/workspace/canonical-folder.ts';
 import { createWorkspaceFromPath } from '#local-api/workspace/workspace-record.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';

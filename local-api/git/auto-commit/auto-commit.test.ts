@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from '../repository-identity.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { runWorkspaceGitAutoCommit } from './auto-commit.ts';
 import { recoverWorkspaceGitAutoCommit } from './finish-auto-commit.ts';
 import { autoCommitJournal } from './journal.ts';

@@ -6,7 +6,7 @@ import { allowMissing } from '../../files/allow-missing.ts';
 import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
-import { readGitOperationKind } from '../git-operation.ts';
+import { readGitOperationKind } from '../unfinished/git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { alone, finishAutoCommit, recoverAlone } from './finish-auto-commit.ts';
 import { listStagedFiles } from './index-files.ts';

@@ -3,7 +3,7 @@ import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
 import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
-import { acquireRepositoryLease } from '../operation-lease.ts';
+import { acquireRepositoryLease } from '../journals/operation-lease.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { listCommittedFiles, listStagedFiles } from './index-files.ts';
 import { autoCommitJournal, type AutoCommitEntry } from './journal.ts';

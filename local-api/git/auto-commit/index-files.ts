@@ -1,5 +1,5 @@
 import { listWithGit, UNASKED } from '../ask-git.ts';
-import { parseNameStatus, type ChangedFile } from '../changed-files.ts';
+import { parseNameStatus, type ChangedFile } from '../status/changed-files.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 
 /** What an index holds otherwise than a commit, or than nothing. Reads no file of the checkout. */

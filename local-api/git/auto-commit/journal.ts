@@ -1,5 +1,5 @@
 import { fieldsOf } from '#shared/fields.ts';
-import { createGitOperationJournal } from '../operation-journal.ts';
+import { createGitOperationJournal } from '../journals/operation-journal.ts';
 
 /** An automatic commit that is under way. */
 export interface AutoCommitEntry {

@@ -2,7 +2,7 @@ import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
 import type { GitRepository } from '../repository-identity.ts';
-import { listUntrackedFiles } from '../untracked-files.ts';
+import { listUntrackedFiles } from '../changes/untracked-files.ts';
 import { isSensitivePath } from './sensitive-path.ts';
 
 const MAX_FILES = 100;

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
-import { operationFolder } from '../operation-folder.ts';
+import { operationFolder } from '../journals/operation-folder.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import type { AutoCommitEntry } from './journal.ts';
 

@@ -1,5 +1,5 @@
 import { createPublishError } from '#shared/cloud/publish-error.ts';
-import { acquireRepositoryLease } from '../operation-lease.ts';
+import { acquireRepositoryLease } from '../journals/operation-lease.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from '../repository-identity.ts';
 
 /** Nobody else, in whatever process, ties the repository to the cloud or unties it meanwhile. */

@@ -8,7 +8,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloudServer, type CloudServer } from '../../../e2e/cloud-server.ts';
 import { makeTestFolder } from '../../test-folder.ts';
 import { CLOUD_GIT_CREDENTIAL_PREFIX } from '../hide-credentials.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { withCloudGitLease } from './cloud-git-lease.ts';
 import { configureCloudRemote, followCloudMain, type CloudRemoteOperation } from './cloud-remote.ts';
 import { pushExpectedCommit } from './first-push.ts';

@@ -1,7 +1,7 @@
 import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
-import { normalizeGitRemoteUrl } from '../cloud-remote-address.ts';
+import { normalizeGitRemoteUrl } from '../sync/cloud-remote-address.ts';
 import { execGit } from '../git-command.ts';
 import { asForbidden, explainDiagnostic } from './run-for-cloud.ts';
 import { readCloudMain } from './cloud-main.ts';

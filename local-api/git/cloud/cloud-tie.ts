@@ -1,5 +1,5 @@
 import type { CloudFolderRequest } from '#shared/cloud/cloud-publishing.ts';
-import type { SteppedEntry } from '../operation-journal.ts';
+import type { SteppedEntry } from '../journals/operation-journal.ts';
 import type { CredentialConfigSnapshot } from './credential-scope.ts';
 import {
   countFrom,

@@ -1,4 +1,4 @@
-import { createSteppedJournal } from '../operation-journal.ts';
+import { createSteppedJournal } from '../journals/operation-journal.ts';
 import { TIE_RULES, type CloudTie } from './cloud-tie.ts';
 import { oneOf, parseJournalRecord, text, type RecordRules } from './journal-fields.ts';
 

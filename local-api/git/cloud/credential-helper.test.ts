@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { chooseCredentialHelper } from './credential-helper.ts';
 import { tryCredentialHelper } from './managed-credential.ts';
 

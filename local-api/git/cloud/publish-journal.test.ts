@@ -3,7 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
 import type { GitRepository } from '../repository-identity.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { cloudGitConnectJournal, type CloudGitConnectRecord } from './connect-journal.ts';
 import { cloudPublishJournal } from './publish-journal.ts';
 import { archiveAttempt, createPushAttempt, resolveSourceBranchCommit } from './push-attempts.ts';

@@ -10,7 +10,7 @@ import {
 } from '#shared/cloud/cloud-publishing.ts';
 import { CLOUD_PUBLISH_ERROR_CODES, type CloudPublishErrorCode } from '#shared/cloud/publish-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
-import { createSteppedJournal } from '../operation-journal.ts';
+import { createSteppedJournal } from '../journals/operation-journal.ts';
 import { TIE_RULES, type CloudTie } from './cloud-tie.ts';
 import {
   commitId,

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
 import { resolveGitRepositoryIdentity, type GitRepository } from '../repository-identity.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { assertPublishable } from './publish-preflight.ts';
 
 let root: string;

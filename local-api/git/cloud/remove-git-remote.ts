@@ -1,7 +1,7 @@
 import { resolveWorkspacePath } from '../../files/path-policy.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
-import { isCloudGitAddress, normalizeGitRemoteName } from '../cloud-remote-address.ts';
+import { isCloudGitAddress, normalizeGitRemoteName } from '../sync/cloud-remote-address.ts';
 import { explainedByGit } from '../git-failure.ts';
 import { withCloudGitLease } from './cloud-git-lease.ts';
 import { CLOUD_REMOTE_NAME } from './cloud-remote.ts';

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { GitDiffScope } from '#shared/git/git-revision.ts';
 import { makeTestFolder } from '../../test-folder.ts';
-import { runTestGit } from '../run-test-git.ts';
+import { runTestGit } from '../test-git.ts';
 import { getWorkspaceGitCommitDetail } from './commit-detail.ts';
 import { getWorkspaceGitFileDiff } from './file-diff.ts';
 

@@ -2,13 +2,13 @@ import type { GitDiffScope, GitRevisionPair } from '#shared/git/git-revision.ts'
 import type { GitDiffDetail, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { getMimeType } from '../../files/file-format-policy.ts';
 import { askGit, UNASKED } from '../ask-git.ts';
-import { readChangedFiles } from '../changed-files.ts';
-import { readCurrentSyncTarget } from '../current-sync-target.ts';
+import { readChangedFiles } from '../status/changed-files.ts';
+import { readCurrentSyncTarget } from '../sync/current-sync-target.ts';
 import { withoutFolderFilters } from '../folder-filters.ts';
 import { GIT_MUTATION_TIMEOUT_MS, type GitOptions } from '../git-command.ts';
 import { getGitErrorOutput } from '../git-failure.ts';
 import { normalizeGitPath } from '../git-paths.ts';
-import { readGitComparison } from '../sync-target.ts';
+import { readGitComparison } from '../sync/sync-target.ts';
 import { readGitPatch } from './read-patch.ts';
 import {
   opaqueIdentity,

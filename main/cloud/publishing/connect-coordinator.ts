@@ -9,8 +9,8 @@ import {
   tryCredentialHelper,
 } from '#local-api/git/cloud/managed-credential.ts';
 import { runForCloud } from '#local-api/git/cloud/run-for-cloud.ts';
-import type { SteppedJournal } from '#local-api/git/operation-journal.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import type { SteppedJournal } from '#local-api/git/journals/operation-journal.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
 import type {
   CloudAbandonRequest,

@@ -1,4 +1,4 @@
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { CloudFolderRequest, CloudInitializationResult } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { deriveCloudInitializationState } from './initialization-state.ts';

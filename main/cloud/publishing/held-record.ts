@@ -1,4 +1,4 @@
-import type { SteppedEntry, SteppedJournal } from '#local-api/git/operation-journal.ts';
+import type { SteppedEntry, SteppedJournal } from '#local-api/git/journals/operation-journal.ts';
 import type { GitRepository } from '#local-api/git/repository-identity.ts';
 
 /** The record of an operation, for whoever goes on with it. */

@@ -1,7 +1,7 @@
 import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
 import { resolveSourceBranchCommit } from '#local-api/git/cloud/push-attempts.ts';
 import { inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 
 /** What somebody has just looked up. What is absent is unknown. */

@@ -1,6 +1,6 @@
 import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
 import { inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { Unchecked } from '#shared/bridge-member.ts';
 import type {
   CloudCleanupRequest,

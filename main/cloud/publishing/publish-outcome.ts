@@ -2,7 +2,7 @@ import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-jou
 import { readCloudMain } from '#local-api/git/cloud/cloud-main.ts';
 import { followCloudMain, inspectCloudRemote } from '#local-api/git/cloud/cloud-remote.ts';
 import { pushExpectedCommit } from '#local-api/git/cloud/first-push.ts';
-import { getWorkspaceGitStatus } from '#local-api/git/workspace-git-status.ts';
+import { getWorkspaceGitStatus } from '#local-api/git/status/workspace-git-status.ts';
 import type { CloudInitializationResult } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { endAttempt, isUploading } from './initialization-record.ts';

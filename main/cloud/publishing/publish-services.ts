@@ -1,6 +1,6 @@
 import type { CloudGitConnectRecord } from '#local-api/git/cloud/connect-journal.ts';
 import type { CloudInitializationRecord } from '#local-api/git/cloud/publish-journal.ts';
-import type { SteppedJournal } from '#local-api/git/operation-journal.ts';
+import type { SteppedJournal } from '#local-api/git/journals/operation-journal.ts';
 import type { CloudPublishProgress, CloudPublishStage } from '#shared/cloud/cloud-publishing.ts';
 import type { CloudRuns } from './cloud-runs.ts';
 import type { HeldRecord } from './held-record.ts';

@@ -5,8 +5,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { SteppedEntry, SteppedJournal } from '#local-api/git/operation-journal.ts';
-import { runTestGit } from '#local-api/git/run-test-git.ts';
+import type { SteppedEntry, SteppedJournal } from '#local-api/git/journals/operation-journal.ts';
+import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { CloudInitializationResult, CloudStartAction } from '#shared/cloud/cloud-publishing.ts';

@@ -1,0 +1,44 @@
+import { readFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import { allowMissing } from '../../files/allow-missing.ts';
+import { writeDurableFile } from '../../files/durable-file.ts';
+import { askGit, listWithGit } from '../ask-git.ts';
+import { changeGit } from '../change-git.ts';
+import { withoutFolderFilters } from '../folder-filters.ts';
+import type { GitRepository } from '../repository-identity.ts';
+
+const noteIn = (gitDir: string): string => path.join(gitDir, 'marrovek/putting-aside');
+
+/**
+ * Git deletes all changed files before it writes them as they were committed. A power cut in between leaves them deleted,
+ * with all of their text in the stash, and nothing would say so. Hence the note.
+ */
+export async function noteStash<Result>(
+  rootPath: string,
+  message: string,
+  stash: () => Promise<Result>,
+): Promise<Result> {
+  const note = noteIn(await askGit(rootPath, ['rev-parse', '--absolute-git-dir']));
+  await writeDurableFile(note, message);
+  try {
+    return await stash();
+  } finally {
+    await rm(note, { force: true });
+  }
+}
+
+/** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
+export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
+  const message = await readFile(noteIn(gitDir), 'utf8').catch(allowMissing);
+  if (message === null || (await withoutFolderFilters(topLevel, undefined)).length > 0) return;
+  const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });
+  const newest = await askGit(topLevel, ['log', '--max-count=1', '--format=%s', 'refs/stash', '--']);
+  const missing = await listWithGit(topLevel, ['ls-files', '--deleted', '-z']);
+  if (newest.endsWith(`: ${message}`) && missing.length > 0) {
+    await change('reset', '--quiet');
+    await change('checkout-index', '--all', '--quiet').catch(() => {}); // fails for those that are there
+    await change('stash', 'apply', '--quiet');
+    await change('stash', 'drop', '--quiet');
+  }
+  await rm(noteIn(gitDir), { force: true });
+}
