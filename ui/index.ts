@@ -267,12 +267,12 @@ export {
   closeAllDocumentWorkingCopies,
   closeDocumentWorkingCopiesUnderResource,
   flushActiveDocumentSessions,
-} from './documents/editing/close-documents.ts';
-export { ConflictMarkerBanner } from './documents/editing/conflict-marker-banner.tsx';
+} from './documents/moves/close-documents.ts';
+export { ConflictMarkerBanner } from './viewers/conflicts/conflict-marker-banner.tsx';
 export {
   withEditorDocumentOperations,
   reconcilePendingDocumentOperations,
-} from './documents/editing/document-resource-operations.ts';
+} from './documents/moves/document-resource-operations.ts';
 export type {
   DocumentPersistedCommit,
   DocumentSessionStatus,
@@ -287,7 +287,7 @@ export {
   type EditorPaneMenuItem,
   type EditorPaneMenuSegmentedOption,
   type EditorPaneMenuToggle,
-} from './documents/editing/editor-pane-menu-contribution.tsx';
+} from './viewers/pane-menu/editor-pane-menu-contribution.tsx';
 export {
   EditorSaveButton as SaveStatusButton,
   type EditorSaveButtonProps as SaveStatusButtonProps,
@@ -662,7 +662,7 @@ export { useMeasuredElementWidth } from './kit/hooks/use-measured-element-width.
 export {
   getDocumentResourceOperations,
   type DocumentResourceOperationResult,
-} from './documents/editing/resource-operation-results.ts';
+} from './documents/moves/resource-operation-results.ts';
 export {
   FileOpenRequestCoordinator,
   type FileOpenRequestToken,

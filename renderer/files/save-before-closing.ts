@@ -2,7 +2,7 @@ import type { DocumentSessionBridge } from '#shared/documents/document-session-b
 import {
   flushActiveDocumentSessions,
   saveDocumentsBeforeWindowCloses,
-} from '#ui/documents/editing/close-documents.ts';
+} from '#ui/documents/moves/close-documents.ts';
 
 /** Saves all documents whenever the main process asks for it. */
 export function saveDocumentsOnRequest(desktop: DocumentSessionBridge): void {

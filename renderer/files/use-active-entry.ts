@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isAtOrBelow } from '#shared/files/relative-paths.ts';
 import { isDocumentDataNode, type DataNode } from '#ui/core/data-node.ts';
 import { rebaseDataResourcePath } from '#ui/core/data-resource-path.ts';
-import { subscribeResourceMoves } from '#ui/documents/editing/document-resource-operations.ts';
+import { subscribeResourceMoves } from '#ui/documents/moves/document-resource-operations.ts';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { useStableEventCallback } from '#ui/kit/hooks/use-stable-event-callback.ts';
 

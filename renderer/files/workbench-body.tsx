@@ -10,7 +10,7 @@ import { replacedFiles } from '#ui/core/replaced-files.ts';
 import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import { createWorkspaceContentChange } from '#ui/core/workspace-content-change.ts';
-import { followResourceMove } from '#ui/documents/editing/document-resource-operations.ts';
+import { followResourceMove } from '#ui/documents/moves/document-resource-operations.ts';
 import { getEditorStorageIdentity } from '#ui/documents/inputs/editor-storage-identity.ts';
 import { invalidateDocumentInputs } from '#ui/documents/open-documents.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';

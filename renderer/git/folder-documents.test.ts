@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { TextViewDocumentModel } from '#ui/documents/editing/text-view-document-model.ts';
+import { TextViewDocumentModel } from '#ui/documents/models/text-view-document-model.ts';
 import { endOpenDocuments, getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { createTextStorage, openText } from '#ui/fixtures/open-text.ts';
 import { findFolderDocuments } from './folder-documents.ts';

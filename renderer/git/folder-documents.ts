@@ -1,8 +1,8 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { DocumentStorageIdentity } from '#ui/core/document-persistence.ts';
 import { beginReplacingFiles } from '#ui/core/replaced-files.ts';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
-import { freezeDocuments } from '#ui/documents/editing/freeze-documents.ts';
+import { flushActiveDocumentSessions } from '#ui/documents/moves/close-documents.ts';
+import { freezeDocuments } from '#ui/documents/moves/freeze-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 
 /** A drive that does not answer must keep the user neither from typing nor from their other files. */

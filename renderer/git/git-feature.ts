@@ -1,5 +1,5 @@
 import { isOursMine } from '#shared/git/ours-is-mine.ts';
-import { conflictSides } from '#ui/documents/editing/conflict-sides.ts';
+import { conflictSides } from '#ui/viewers/conflicts/conflict-sides.ts';
 import { createGitController, type GitControllerOptions } from './git-controller.ts';
 import { createRevisionReader } from './redline/read-revisions.ts';
 import { createRepositoryHistory } from './repository-history.ts';

@@ -3,7 +3,7 @@ import type { WorkbenchWorkspaceContext, WorkbenchWorkspaceId } from '#ui/core/w
 import {
   closeAllDocumentWorkingCopies,
   closeDocumentWorkingCopiesUnderResource,
-} from '#ui/documents/editing/close-documents.ts';
+} from '#ui/documents/moves/close-documents.ts';
 
 /** Documents are saved and closed before their folder leaves the window. When that fails, the folder stays. */
 export function closeDocumentsOfLeavingFolders(context: WorkbenchWorkspaceContext): void {

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DocumentPersistenceResult } from '#ui/core/document-persistence.ts';
-import { TextViewDocumentModel } from '#ui/documents/editing/text-view-document-model.ts';
+import { TextViewDocumentModel } from '#ui/documents/models/text-view-document-model.ts';
 import { endOpenDocuments, getOpenDocuments } from '#ui/documents/open-documents.ts';
 import { createTextStorage, openText } from '#ui/fixtures/open-text.ts';
 import { settleDocuments } from './settle-documents.ts';

@@ -1,5 +1,5 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
+import { flushActiveDocumentSessions } from '#ui/documents/moves/close-documents.ts';
 import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 
 /** A drive that does not answer must not keep the shell waiting. */

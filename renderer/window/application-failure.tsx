@@ -2,7 +2,7 @@ import { RefreshCw, TriangleAlert } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { flushActiveDocumentSessions } from '#ui/documents/editing/close-documents.ts';
+import { flushActiveDocumentSessions } from '#ui/documents/moves/close-documents.ts';
 import './application-failure.css';
 
 export interface ApplicationFailureTexts {

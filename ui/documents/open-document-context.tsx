@@ -1,5 +1,5 @@
 import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
-import { DocumentModelOwner } from './editing/document-model-owner.ts';
+import { DocumentModelOwner } from './models/document-model-owner.ts';
 import type { EditableDocumentSource } from './editing/document-session-types.ts';
 import type { EditedText, OpenDocument } from './open-document.ts';
 import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';

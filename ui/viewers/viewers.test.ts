@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { resolveEditorAccess } from './editor-access.ts';
-import { TextViewDocumentModel } from '../documents/editing/text-view-document-model.ts';
+import { TextViewDocumentModel } from '../documents/models/text-view-document-model.ts';
 import { formatJson, layOutOneLineJson } from './text/format-json.ts';
 import type { EditorDocument } from './viewer-contract.ts';
 import { resolveEditorViewer } from './viewer-registry.ts';

@@ -4,7 +4,7 @@ import type {
   DocumentPersistenceResult,
 } from '../../core/document-persistence.ts';
 import { DocumentEditingSession } from './document-editing-session.ts';
-import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
+import { externalDocumentUpdate, TextViewDocumentModel } from '../models/text-view-document-model.ts';
 
 /** A document on a disk that answers when the test wants it to. */
 function open(text: string) {

@@ -21,7 +21,7 @@ import type {
   EditorSourceRevision,
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
-} from './editor-source.ts';
+} from '../models/editor-source.ts';
 import { StoredText, type TextVersion } from './stored-text.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 

@@ -1,6 +1,6 @@
 import type { Failure } from '#shared/coded-error.ts';
 import type { DocumentPersistencePort, DocumentPersistenceReason } from '../../core/document-persistence.ts';
-import type { EditorSourceRevision, EditorSourceSnapshotPort } from './editor-source.ts';
+import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../models/editor-source.ts';
 
 export type EditorSaveMode = 'manual' | 'auto';
 

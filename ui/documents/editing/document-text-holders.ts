@@ -1,5 +1,5 @@
 import { joinTexts, mergeTexts, type MergeOptions } from '#shared/files/merge-texts.ts';
-import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
+import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from '../models/editor-source.ts';
 
 /**
  * Who holds the text of an open document. That is the editor that came last; others that show it wait, without input,

@@ -11,9 +11,9 @@ import {
   invalidateDocumentInputs,
   openDocument,
 } from '../open-documents.ts';
-import { closeDocumentWorkingCopiesUnderResource } from './close-documents.ts';
-import { followResourceMove, withEditorDocumentOperations } from './document-resource-operations.ts';
-import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
+import { closeDocumentWorkingCopiesUnderResource } from '../moves/close-documents.ts';
+import { followResourceMove, withEditorDocumentOperations } from '../moves/document-resource-operations.ts';
+import { externalDocumentUpdate, TextViewDocumentModel } from '../models/text-view-document-model.ts';
 
 /*
  * Two windows and other programs work on the same files in a random order. The disk answers late, in any order, fails,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDice } from '../../fixtures/dice.ts';
 import { createSavedFile } from '../../fixtures/saved-file.ts';
-import { externalDocumentUpdate, TextViewDocumentModel } from './text-view-document-model.ts';
+import { externalDocumentUpdate, TextViewDocumentModel } from '../models/text-view-document-model.ts';
 
 /*
  * A person types, and every letter is saved. Meanwhile a program reads the file again and again, and writes its own text

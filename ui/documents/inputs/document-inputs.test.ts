@@ -9,7 +9,7 @@ import {
   openDocument,
 } from '../open-documents.ts';
 import { openText } from '../../fixtures/open-text.ts';
-import { TextViewDocumentModel } from '../editing/text-view-document-model.ts';
+import { TextViewDocumentModel } from '../models/text-view-document-model.ts';
 import type { DocumentInputNeeds, DocumentInputRuntime } from './document-input-runtime.ts';
 import { getEditorStorageIdentity } from './editor-storage-identity.ts';
 import { acquireFileResource, settleFileResourceReleases } from './file-resource-pool.ts';

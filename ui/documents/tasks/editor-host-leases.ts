@@ -1,6 +1,6 @@
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import { isAtOrBelow } from '#shared/files/relative-paths.ts';
-import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
+import { documentOperationQueue } from '../moves/resource-operation-queue.ts';
 import type { EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
 import { cancelled, settleAll } from './task-errors.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import script from '../../fixtures/obedient.worker.ts?worker&url';
-import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
+import { documentOperationQueue } from '../moves/resource-operation-queue.ts';
 import { editorTaskScheduler } from './editor-task-scheduler.ts';
 import { acquireEditorWorker, runEditorWorker } from './editor-workers.ts';
 import { retireEditorTasks } from './retire-editor-tasks.ts';

@@ -1,5 +1,5 @@
 import { getPresetViewerDefinition } from '#shared/documents/viewers/preset-viewer-manifest.ts';
-import { documentOperationQueue } from '../editing/resource-operation-queue.ts';
+import { documentOperationQueue } from '../moves/resource-operation-queue.ts';
 import { editorTaskScheduler, type EditorTaskOwner } from './editor-task-scheduler.ts';
 import { assertEditorRuntimeAdmission } from './runtime-admission.ts';
 import { cancelled, timedOut } from './task-errors.ts';

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { EditorPaneMenuContribution } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import type { EditorPaneMenuContribution } from '../../viewers/pane-menu/editor-pane-menu-contribution.tsx';
 import type { EditorFindCommand } from '../../viewers/find/editor-find-contract.ts';
 import type { EditorInput } from './editor-group.ts';
 import { EditorPaneCrashBoundary } from './editor-pane-crash-boundary.tsx';

@@ -5,10 +5,10 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import type {
   EditorPaneMenuContribution,
   EditorPaneMenuSegmentedControl,
-} from '../../documents/editing/editor-pane-menu-contribution.tsx';
+} from '../../viewers/pane-menu/editor-pane-menu-contribution.tsx';
 import type { EditorFindCommand } from '../../viewers/find/editor-find-contract.ts';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
-import { EditorViewItems } from '../../documents/editing/editor-view-items.tsx';
+import { EditorViewItems } from '../../viewers/pane-menu/editor-view-items.tsx';
 import { DesktopMenuIconButton } from '../../kit/overlays/desktop-menu.tsx';
 
 export interface EditorPaneMenuProps {

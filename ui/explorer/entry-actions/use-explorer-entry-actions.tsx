@@ -6,7 +6,7 @@ import type { DataWorkspaceProps, DataWorkspaceState } from '../workspace/data-w
 import type { EntryKind } from '../workspace/entry-names.ts';
 import { selectTransferableNodes } from '../workspace/file-clipboard.ts';
 import type { FileClipboardController } from '../workspace/use-file-clipboard-controller.ts';
-import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import { withEditorDocumentOperations } from '../../documents/moves/document-resource-operations.ts';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { CreateEntryDialog } from './create-entry-dialog.tsx';
 import { CreateEntryMenu } from './create-entry-menu.tsx';

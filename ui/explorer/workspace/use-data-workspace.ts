@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
 import { getDataResourceParent } from '../../core/data-resource-path.ts';
 import { useWorkspaceLinks } from './use-workspace-links.ts';
-import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import { withEditorDocumentOperations } from '../../documents/moves/document-resource-operations.ts';
 import { buildExplorerVisibleModel } from '../tree/explorer-visible-model.ts';
 import type { ViewerEnvironment } from '../../viewers/viewer-contract.ts';
 import type { DataWorkspaceProps, DataWorkspaceState } from './data-workspace-props.ts';

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import { withEditorDocumentOperations } from '../../documents/moves/document-resource-operations.ts';
 import { render } from '../../fixtures/render.tsx';
 import { useFileClipboardController, type FileClipboardController } from './use-file-clipboard-controller.ts';
 

@@ -6,7 +6,7 @@ import type { DataPort } from '../../core/data-port.ts';
 import {
   subscribeResourceMoves,
   withEditorDocumentOperations,
-} from '../../documents/editing/document-resource-operations.ts';
+} from '../../documents/moves/document-resource-operations.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { FileClipboardNotice } from './file-clipboard-notice.ts';
 import {

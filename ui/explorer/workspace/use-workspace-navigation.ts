@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import { isDocumentDataNode, type DataNode } from '../../core/data-node.ts';
 import { rebaseDataResourcePath } from '../../core/data-resource-path.ts';
-import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
+import { subscribeResourceMoves } from '../../documents/moves/document-resource-operations.ts';
 import type { ExplorerSelectionIntent } from '../tree/explorer-tree-row.tsx';
 import { getRendererPerformanceTracker } from '../../core/performance/renderer-performance.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
-import { withEditorDocumentOperations } from '../../documents/editing/document-resource-operations.ts';
+import { withEditorDocumentOperations } from '../../documents/moves/document-resource-operations.ts';
 import { WorkspaceTree, type DataWorkspaceExplorerSession } from './workspace-tree.ts';
 
 /** Storage with these entries; a folder's name ends in "/". `answers` can hold back or fail what it is asked. */

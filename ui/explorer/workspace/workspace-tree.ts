@@ -10,7 +10,7 @@ import {
   rebaseDataResourcePath,
 } from '../../core/data-resource-path.ts';
 import { createStateStore, type StateSource, type StateStore } from '../../core/state-store.ts';
-import { subscribeResourceMoves } from '../../documents/editing/document-resource-operations.ts';
+import { subscribeResourceMoves } from '../../documents/moves/document-resource-operations.ts';
 import { isValidDataMoveTarget, withoutNestedNodes } from '../tree/explorer-drop-rules.ts';
 import { reconcileFolderChildren } from './explorer-tree-reconciliation.ts';
 import { findDataNode, listLoadedNodes, moveDataNode } from './loaded-nodes.ts';

@@ -7,8 +7,8 @@ import type { FilesVisibilitySettings } from '../../core/files-visibility.ts';
 import {
   useEditorPaneMenuContributionPublisher,
   type EditorPaneMenuContribution,
-} from '../../documents/editing/editor-pane-menu-contribution.tsx';
-import { useRetainedEditorViewState } from '../../documents/editing/use-retained-editor-view-state.ts';
+} from '../pane-menu/editor-pane-menu-contribution.tsx';
+import { useRetainedEditorViewState } from '../../documents/models/use-retained-editor-view-state.ts';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';

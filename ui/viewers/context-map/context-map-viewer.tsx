@@ -3,7 +3,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DataNode } from '../../core/data-node.ts';
 import { getDataResourceNames, isDataResourceUri } from '../../core/data-resource-path.ts';
-import { useStructuredDocumentModel } from '../../documents/editing/use-structured-document-model.ts';
+import { useStructuredDocumentModel } from '../../documents/models/use-structured-document-model.ts';
 import { Button } from '../../kit/controls/button.tsx';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';

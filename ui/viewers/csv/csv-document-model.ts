@@ -1,6 +1,6 @@
-import { DOCUMENT_HISTORY_POLICY } from '../../documents/editing/document-history-policy.ts';
-import type { RetainedDocumentModel } from '../../documents/editing/document-model-owner.ts';
-import type { EditorSourceSnapshot } from '../../documents/editing/editor-source.ts';
+import { DOCUMENT_HISTORY_POLICY } from '../../documents/models/document-history-policy.ts';
+import type { RetainedDocumentModel } from '../../documents/models/document-model-owner.ts';
+import type { EditorSourceSnapshot } from '../../documents/models/editor-source.ts';
 import { alignRows } from './align-rows.ts';
 import {
   MAX_EDITED_LENGTH,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { EditorSourceSnapshotPort } from '../../documents/editing/editor-source.ts';
+import type { EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
 import { EditorFindHost } from '../find/editor-find-host.tsx';

@@ -14,10 +14,10 @@ import {
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
 import { readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
-import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
-import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
+import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
+import type { EditorViewItem } from '../pane-menu/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
-import { useRetainedEditorScroll } from '../../documents/editing/use-retained-editor-view-state.ts';
+import { useRetainedEditorScroll } from '../../documents/models/use-retained-editor-view-state.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';

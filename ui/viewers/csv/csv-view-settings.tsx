@@ -1,7 +1,7 @@
 import { Settings2 } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { EditorViewItems, type EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
+import { EditorViewItems, type EditorViewItem } from '../pane-menu/editor-view-items.tsx';
 import { ToolButton } from '../../kit/controls/button.tsx';
 import { AnchoredMenu } from '../../kit/overlays/anchored-menu.tsx';
 

@@ -1,9 +1,6 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react';
-import type {
-  EditorSourceRevision,
-  EditorSourceSnapshotPort,
-} from '../../documents/editing/editor-source.ts';
-import { useDocumentModel } from '../../documents/editing/use-document-model.ts';
+import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
+import { useDocumentModel } from '../../documents/models/use-document-model.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { CsvDocumentModel, type CsvDocumentModelSnapshot } from './csv-document-model.ts';
 import type { DelimitedTextDelimiter } from './delimited-text.ts';

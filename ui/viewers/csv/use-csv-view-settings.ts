@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { createStateStore } from '../../core/state-store.ts';
-import type { EditorViewItem } from '../../documents/editing/editor-view-items.tsx';
+import type { EditorViewItem } from '../pane-menu/editor-view-items.tsx';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeJsonTexts } from '../../documents/editing/merge-records.ts';
+import { mergeJsonTexts } from '../../documents/models/merge-records.ts';
 import {
   compileZodirAdozRun,
   extractZodirAdozMentions,

@@ -1,5 +1,5 @@
 import { isFields, type Fields } from '#shared/fields.ts';
-import { writeFields } from '../../documents/editing/unknown-fields.ts';
+import { writeFields } from '../../documents/models/unknown-fields.ts';
 
 /*
  * A flow is a list of steps, each a prompt for one agent. What a newer version has added to the file stays in the records,

@@ -2,7 +2,7 @@ import { Play, Plus } from 'lucide-react';
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { useStructuredDocumentModel } from '../../documents/editing/use-structured-document-model.ts';
+import { useStructuredDocumentModel } from '../../documents/models/use-structured-document-model.ts';
 import { Button, IconButton } from '../../kit/controls/button.tsx';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';

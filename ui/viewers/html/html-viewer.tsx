@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
+import type { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';

@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import {
   externalDocumentUpdate,
   TextViewDocumentModel,
-} from '../../documents/editing/text-view-document-model.ts';
-import { useDocumentModel } from '../../documents/editing/use-document-model.ts';
+} from '../../documents/models/text-view-document-model.ts';
+import { useDocumentModel } from '../../documents/models/use-document-model.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import type { TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TEXT_MODEL_KIND } from '../text/use-text-view.ts';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { codeOf } from '#shared/coded-error.ts';
-import { useEditorPaneMenuContributionPublisher } from '../../documents/editing/editor-pane-menu-contribution.tsx';
+import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
 import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';

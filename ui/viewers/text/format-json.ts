@@ -1,4 +1,4 @@
-import type { LaidOutText } from '../../documents/editing/text-view-document-model.ts';
+import type { LaidOutText } from '../../documents/models/text-view-document-model.ts';
 
 const TOKEN = /"(?:[^"\\]+|\\.)*"|[[\]{},:]|[^\s"[\]{},:]+/g;
 

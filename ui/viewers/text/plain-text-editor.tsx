@@ -1,8 +1,8 @@
 import { ChangeSet } from '@codemirror/state';
 import { useMemo, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { ConflictMarkerBanner } from '../../documents/editing/conflict-marker-banner.tsx';
-import { readFileText, writeFileText } from '../../documents/editing/file-text-form.ts';
+import { ConflictMarkerBanner } from '../conflicts/conflict-marker-banner.tsx';
+import { readFileText, writeFileText } from '../../documents/models/file-text-form.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 import './plain-text-editor.css';
 import { isTechnicalTextName } from './technical-text-name.ts';

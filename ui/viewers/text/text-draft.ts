@@ -1,4 +1,4 @@
-import type { EditorSourceSnapshotPort } from '../../documents/editing/editor-source.ts';
+import type { EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
 
 /** Holds the text of a document for views that have no model of their own. */
 export function createTextDraft(documentId: string, text: string): EditorSourceSnapshotPort {

@@ -5,11 +5,8 @@ import { useEditableDocumentSource, useOpenDocument } from '../../documents/open
 import {
   useEditorPaneMenuContributionPublisher,
   type EditorPaneMenuContribution,
-} from '../../documents/editing/editor-pane-menu-contribution.tsx';
-import type {
-  EditorSourceRevision,
-  EditorSourceSnapshotPort,
-} from '../../documents/editing/editor-source.ts';
+} from '../pane-menu/editor-pane-menu-contribution.tsx';
+import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { PlainTextEditor } from './plain-text-editor.tsx';
 import { createTextDraft } from './text-draft.ts';

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { layOutOneLineJson } from './format-json.ts';
 import { TextEditorFrame, type TextEditorControls } from './text-editor-frame.tsx';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
-import { useConflictBanner } from './use-conflict-banner.tsx';
+import { useConflictBanner } from '../conflicts/use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 
 /** Edits a text that has no other form than its source. */

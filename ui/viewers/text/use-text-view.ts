@@ -10,17 +10,14 @@ import {
   measureOperation,
 } from '../../core/performance/renderer-performance.ts';
 import { useDocumentModelOwner, useOpenDocument } from '../../documents/open-document-context.tsx';
-import type {
-  EditorSourceRevision,
-  EditorSourceSnapshotPort,
-} from '../../documents/editing/editor-source.ts';
+import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
 import {
   externalDocumentUpdate,
   getTextViewDocumentRevision,
   TextViewDocumentModel,
   type TextLayout,
-} from '../../documents/editing/text-view-document-model.ts';
-import { finishInput } from '../../documents/editing/unfinished-input.ts';
+} from '../../documents/models/text-view-document-model.ts';
+import { finishInput } from '../../documents/models/unfinished-input.ts';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { draggedSelection } from './dragged-selection.ts';
 import { emojiDeletion } from './emoji-deletion.ts';

@@ -1,5 +1,5 @@
 import { isFields } from '#shared/fields.ts';
-import { writeFields } from '../../../documents/editing/unknown-fields.ts';
+import { writeFields } from '../../../documents/models/unknown-fields.ts';
 import { readMapPath } from './map-paths.ts';
 
 /** How far somebody has dragged a node, in pixels at zoom 1. */

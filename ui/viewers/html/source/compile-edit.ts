@@ -1,6 +1,6 @@
 import type { ChangeDesc, EditorState } from '@codemirror/state';
 import { defaultTreeAdapter as tree, parseFragment } from 'parse5';
-import type { DocumentTextEdit } from '../../../documents/editing/text-view-document-model.ts';
+import type { DocumentTextEdit } from '../../../documents/models/text-view-document-model.ts';
 import { escapeHtmlAttribute, escapeHtmlText } from './escape-html.ts';
 import { isSafeImageReference } from './image-reference.ts';
 import { editSeenText, readPieces, textOf } from './seen-text.ts';

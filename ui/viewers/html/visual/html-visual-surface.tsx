@@ -1,5 +1,5 @@
 import { useEffect, useReducer, useRef, useState, type ReactNode } from 'react';
-import type { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
+import type { TextViewDocumentModel } from '../../../documents/models/text-view-document-model.ts';
 import { useEditorTaskController, useEditorTaskOwner } from '../../../documents/open-document-context.tsx';
 import { editorTaskScheduler } from '../../../documents/tasks/editor-task-scheduler.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';

@@ -1,5 +1,5 @@
 import type { ChangeSet, EditorState, Transaction } from '@codemirror/state';
-import type { TextViewDocumentModel } from '../../../documents/editing/text-view-document-model.ts';
+import type { TextViewDocumentModel } from '../../../documents/models/text-view-document-model.ts';
 import {
   compileHtmlEdit,
   readHtmlTarget,

@@ -4,7 +4,7 @@ import type { Extension, StateCommand } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
 import { joinTexts, mergeTexts } from '#shared/files/merge-texts.ts';
 import { findTextChange, findTextChanges } from '#shared/files/text-changes.ts';
-import { finishInputFacet } from '../../../documents/editing/unfinished-input.ts';
+import { finishInputFacet } from '../../../documents/models/unfinished-input.ts';
 import { changeFieldText } from '../../../kit/controls/field-text.ts';
 import { embeddedEdit } from '../contract/embedded-edit.ts';
 import { findDrawnBlock, leaveBlock, selectBeyondBlock, selectDocument } from './block-edges.ts';

@@ -1,5 +1,5 @@
 import type { EditorView } from '@codemirror/view';
-import { getTextViewDocumentRevision } from '../../../documents/editing/text-view-document-model.ts';
+import { getTextViewDocumentRevision } from '../../../documents/models/text-view-document-model.ts';
 import { markdownDocumentPathFacet } from './host-context.ts';
 
 export type CapabilityPurpose =

@@ -20,7 +20,7 @@ import {
   type Tooltip,
 } from '@codemirror/view';
 import type { AiEditFile, AiEditHunk } from '#shared/edit-review/ai-edit-records.ts';
-import { externalDocumentUpdate } from '../../../documents/editing/text-view-document-model.ts';
+import { externalDocumentUpdate } from '../../../documents/models/text-view-document-model.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getMarkdownLocalization, markdownLocalizationFacet } from '../contract/localization.ts';
 import './agent-marks.css';

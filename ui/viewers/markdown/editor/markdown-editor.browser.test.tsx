@@ -4,11 +4,11 @@ import type { ComponentProps } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
 import { createAiEditFile } from '#shared/edit-review/ai-edit-diff.ts';
-import { DocumentModelOwner } from '../../../documents/editing/document-model-owner.ts';
+import { DocumentModelOwner } from '../../../documents/models/document-model-owner.ts';
 import {
   externalDocumentUpdate,
   TextViewDocumentModel,
-} from '../../../documents/editing/text-view-document-model.ts';
+} from '../../../documents/models/text-view-document-model.ts';
 import { EditedTextProvider } from '../../../documents/open-document-context.tsx';
 import type { EditedText } from '../../../documents/open-document.ts';
 import { render } from '../../../fixtures/render.tsx';

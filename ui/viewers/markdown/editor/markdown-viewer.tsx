@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { TextEditorFrame, type TextEditorControls } from '../../text/text-editor-frame.tsx';
-import { useConflictBanner } from '../../text/use-conflict-banner.tsx';
+import { useConflictBanner } from '../../conflicts/use-conflict-banner.tsx';
 import type { PresetViewerRenderContext } from '../../viewer-contract.ts';
 import { MarkdownEditor } from './markdown-editor.tsx';
 

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test } from 'vitest';
 import { cdp, userEvent } from 'vitest/browser';
-import { DocumentModelOwner } from '../../../../documents/editing/document-model-owner.ts';
+import { DocumentModelOwner } from '../../../../documents/models/document-model-owner.ts';
 import { EditedTextProvider } from '../../../../documents/open-document-context.tsx';
 import type { EditedText } from '../../../../documents/open-document.ts';
 import { render } from '../../../../fixtures/render.tsx';

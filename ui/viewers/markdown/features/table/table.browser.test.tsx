@@ -1,8 +1,8 @@
 import { EditorView } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { DocumentModelOwner } from '../../../../documents/editing/document-model-owner.ts';
-import { TextViewDocumentModel } from '../../../../documents/editing/text-view-document-model.ts';
+import { DocumentModelOwner } from '../../../../documents/models/document-model-owner.ts';
+import { TextViewDocumentModel } from '../../../../documents/models/text-view-document-model.ts';
 import { EditedTextProvider } from '../../../../documents/open-document-context.tsx';
 import type { EditedText } from '../../../../documents/open-document.ts';
 import { render } from '../../../../fixtures/render.tsx';

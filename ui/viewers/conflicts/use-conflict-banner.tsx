@@ -1,9 +1,9 @@
 import { useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
-import { ConflictMarkerBanner } from '../../documents/editing/conflict-marker-banner.tsx';
-import { hasConflictMarkers } from '../../documents/editing/conflict-markers.ts';
+import { ConflictMarkerBanner } from './conflict-marker-banner.tsx';
+import { hasConflictMarkers } from './conflict-markers.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
-import { TextViewDocumentModel } from '../../documents/editing/text-view-document-model.ts';
-import type { TextEditorControls } from './text-editor-frame.tsx';
+import { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
+import type { TextEditorControls } from '../text/text-editor-frame.tsx';
 
 type SnapshotPort = Parameters<TextEditorControls['onSnapshotPortChange']>[0];
 

@@ -8,7 +8,7 @@ import {
   reconcilePendingDocumentOperations,
   withEditorDocumentOperations,
 } from './document-resource-operations.ts';
-import { TextViewDocumentModel } from './text-view-document-model.ts';
+import { TextViewDocumentModel } from '../models/text-view-document-model.ts';
 import { getDocumentResourceOperations } from './resource-operation-results.ts';
 
 afterEach(() => endOpenDocuments(getOpenDocuments()));

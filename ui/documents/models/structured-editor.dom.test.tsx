@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { DocumentPersistencePort } from '../../core/document-persistence.ts';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
-import { DocumentSessionBoundary } from './document-session-boundary.tsx';
+import { DocumentSessionBoundary } from '../editing/document-session-boundary.tsx';
 import { useRetainedEditorViewState } from './use-retained-editor-view-state.ts';
 import { useStructuredDocumentModel } from './use-structured-document-model.ts';
 

@@ -1,7 +1,7 @@
 import { codedError } from '#shared/coded-error.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { OpenDocument } from '../open-document.ts';
-import type { DocumentSessionDrainReason } from './document-session-types.ts';
+import type { DocumentSessionDrainReason } from '../editing/document-session-types.ts';
 import { showUnsavedDocument } from './unsaved-documents.ts';
 
 /** A drive that does not answer must not keep the user from typing. */

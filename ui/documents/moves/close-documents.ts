@@ -8,7 +8,7 @@ import { endOpenDocuments, getOpenDocuments } from '../open-documents.ts';
 import { retireEditorTasks } from '../tasks/retire-editor-tasks.ts';
 import { holdEditorRuntimeAdmission } from '../tasks/runtime-admission.ts';
 import { reconcilePendingDocumentOperations } from './document-resource-operations.ts';
-import type { DocumentSessionDrainReason } from './document-session-types.ts';
+import type { DocumentSessionDrainReason } from '../editing/document-session-types.ts';
 import { freezeClosingDocuments, stopDocumentInput } from './freeze-documents.ts';
 import { documentOperationQueue } from './resource-operation-queue.ts';
 import { showUnsavedDocument } from './unsaved-documents.ts';

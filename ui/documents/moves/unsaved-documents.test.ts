@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { saveDocumentsBeforeWindowCloses } from './close-documents.ts';
-import { TextViewDocumentModel } from './text-view-document-model.ts';
+import { TextViewDocumentModel } from '../models/text-view-document-model.ts';
 import { onUnsavedDocument } from './unsaved-documents.ts';
 
 test('a text that keeps the window open is shown, wherever its file has gone', async () => {
