@@ -290,6 +290,22 @@ test('an older text that comes a while after the last save may be wanted, and th
   expect([text(), disk.text]).toEqual(['one\ntwo\n', 'one\ntwo\n']);
 });
 
+test.each([
+  ['here', true, 'one\ntwo\n'],
+  ['elsewhere, as in a terminal with git', false, 'one\n'],
+])('when an older text is there again at once while the user is %s', async (_, hasFocus, wanted) => {
+  vi.stubGlobal('document', { hasFocus: () => hasFocus });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { type, answer, text, disk, read, session } = open('one\n');
+  type('two\n');
+  await answer();
+  disk.text = 'one\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual([wanted, wanted]);
+  expect(session.getState().hasReplacedText).toBe(!hasFocus);
+});
+
 test('a program that writes in steps leaves no question behind when the typed words are there again', async () => {
   const { type, answer, disk, read, session } = open('one\n');
   type('two\n');

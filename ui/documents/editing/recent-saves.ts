@@ -67,9 +67,13 @@ export class RecentSaves {
       const saved = countChangedWords(earlier, stored);
       if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
     }
-    return base !== stored && sinceLastSave > HAND_MS ? null : base;
+    // As "git stash" does, in a terminal elsewhere; other programs change something in what they have read.
+    const isTakenBack = written === base && isUserElsewhere();
+    return base !== stored && (sinceLastSave > HAND_MS || isTakenBack) ? null : base;
   }
 }
+
+const isUserElsewhere = (): boolean => typeof document !== 'undefined' && !document.hasFocus();
 
 const findAddedLines = (before: string, after: string): readonly string[] =>
   findChangedLines(before, after).flatMap(({ added }) => added.split('\n'));
