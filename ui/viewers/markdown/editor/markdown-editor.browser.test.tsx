@@ -838,6 +838,17 @@ test.each([
   expect(view.state.doc.toString().replace(/ +/g, ' ')).toBe(left + copied);
 });
 
+test.each(['a ‹b **bo›ld** c', 'a **bo‹ld** b› c', 'a **b‹ ~~c~~ d› e** f', 'a ‹b *c›d* **e**'])(
+  '%j is as it was when a part is cut out and pasted there again',
+  async (marked) => {
+    const [before, selected, after] = marked.split(/[‹›]/) as [string, string, string];
+    const { view } = await open(`‸${before}${selected}${after}`);
+    view.dispatch({ selection: { anchor: before.length, head: before.length + selected.length } });
+    await userEvent.keyboard('{Control>}xv{/Control}');
+    expect(view.state.doc.toString()).toBe(before + selected + after);
+  },
+);
+
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {
   const editor = await open('- one‸\n- **two**');
   editor.showSource(true);

@@ -39,6 +39,7 @@ import { markdownEmptiedFormats } from '../editing/emptied-formats.ts';
 import { markdownEmbeds } from '../embeds/asset-broker.ts';
 import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
+import { markdownJoinedFormats } from '../editing/joined-formats.ts';
 import { markdownJoinedLines } from '../editing/joined-lines.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
 import { markdownRichPaste } from '../editing/rich-paste.ts';
@@ -122,6 +123,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownCutFormats,
     markdownCopiedText,
     markdownPastedLines,
+    markdownJoinedFormats,
     markdownRichPaste,
     markdownVisibleCarets,
     trailingSpaceSelection,
