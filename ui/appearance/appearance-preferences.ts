@@ -62,14 +62,12 @@ function normalizeAppearancePreferencesV6(
   legacy: LegacyAppearancePreferences,
 ): AppearancePreferences {
   const subThemeIds = deriveLegacySubThemeIds(legacy);
-  return createPreferences(
-    record,
-    firstString(record['activeRootThemeId']) ?? legacy.activeStyle,
-    { requestedColorMode: legacy.themeMode, requestedSubThemeIds: subThemeIds },
-    fieldsOf(record['byRootTheme']),
-    normalizeSharedAppearancePreferences(fieldsOf(record['shared']), legacy.shared),
-    legacy,
-  );
+  return createPreferences(record, legacy, {
+    rootThemeId: firstString(record['activeRootThemeId']) ?? legacy.activeStyle,
+    unlessStored: { requestedColorMode: legacy.themeMode, requestedSubThemeIds: subThemeIds },
+    byRootTheme: fieldsOf(record['byRootTheme']),
+    shared: normalizeSharedAppearancePreferences(fieldsOf(record['shared']), legacy.shared),
+  });
 }
 
 /** Older records had other names for some fields, and the oldest had no sections. */
@@ -86,30 +84,34 @@ function migrateAppearancePreferences(
     lightThemePreset: known('light', lightThemePreset, legacy.lightThemePreset),
     darkThemePreset: known('dark', darkThemePreset, legacy.darkThemePreset),
   });
-  return createPreferences(
-    record,
-    firstString(record['activeRootThemeId'], record['activeStyle'], record['style']) ?? legacy.activeStyle,
-    {
+  return createPreferences(record, legacy, {
+    rootThemeId:
+      firstString(record['activeRootThemeId'], record['activeStyle'], record['style']) ?? legacy.activeStyle,
+    unlessStored: {
       requestedColorMode: typeof themeMode === 'string' ? parseThemeMode(themeMode) : legacy.themeMode,
       requestedSubThemeIds: subThemeIds,
     },
-    fieldsOf(isFields(record['byRootTheme']) ? record['byRootTheme'] : record['byStyle']),
-    normalizeSharedAppearancePreferences(
+    byRootTheme: fieldsOf(isFields(record['byRootTheme']) ? record['byRootTheme'] : record['byStyle']),
+    shared: normalizeSharedAppearancePreferences(
       { sidebarNavigationLayout: record['navigationLayout'], ...shared },
       legacy.shared,
       textSize,
     ),
-    legacy,
-  );
+  });
+}
+
+interface StoredChoices {
+  readonly rootThemeId: string;
+  /** Of a root theme for which nothing is stored. */
+  readonly unlessStored: RootThemePreferences;
+  readonly byRootTheme: Fields;
+  readonly shared: SharedAppearancePreferences;
 }
 
 function createPreferences(
   { bySurface }: Fields,
-  rootThemeId: string,
-  fallback: RootThemePreferences,
-  byRootTheme: Fields,
-  shared: SharedAppearancePreferences,
   legacy: LegacyAppearancePreferences,
+  { rootThemeId, unlessStored, byRootTheme, shared }: StoredChoices,
 ): AppearancePreferences {
   const activeRootThemeId = getRootThemeDefinition(rootThemeId).id;
   const { markdown } = fieldsOf(bySurface);
@@ -118,8 +120,8 @@ function createPreferences(
     activeRootThemeId,
     shared,
     byRootTheme: Object.freeze({
-      [activeRootThemeId]: fallback,
-      ...normalizeRootThemeAppearanceEntries(byRootTheme, fallback),
+      [activeRootThemeId]: unlessStored,
+      ...normalizeRootThemeAppearanceEntries(byRootTheme, unlessStored),
     }),
     bySurface: Object.freeze({
       markdown: isFields(markdown) ? parseMarkdownPresentation(markdown) : legacy.markdownPresentation,
