@@ -22,8 +22,9 @@ export function createCellFormatter(locale: string, countsFrom1904: boolean): Ce
   function findFormat(format: string | number) {
     let found = known.get(format);
     if (!found) {
-      const code =
+      const written =
         typeof format === 'string' ? format : ((SSF.get_table() as Record<number, string>)[format] ?? '');
+      const code = written.replace(/^General(?=[^;])/i, '""$&'); // else the unit behind it would be missing
       found = { code, isDate: isDateFormat(code) };
       known.set(format, found);
     }
@@ -39,7 +40,9 @@ export function createCellFormatter(locale: string, countsFrom1904: boolean): Ce
       const text = tryFormat(names(code, date), value, options);
       return text ?? new Intl.DateTimeFormat(locale, { timeZone: 'UTC' }).format(date);
     }
-    const text = tryFormat(code || format, value, options) ?? tryFormat('General', value, options)!;
+    // A price of 1.005 is stored as a little less, and would lose a cent.
+    const written = Number.isInteger(value) ? value : value * (1 + Number.EPSILON);
+    const text = tryFormat(code || format, written, options) ?? tryFormat('General', written, options)!;
     return text.replace(/\d[\d,]*(?:\.\d+)?|\.\d+/g, (digits) =>
       digits.replace(/[,.]/g, (separator) => (separator === ',' ? group : decimal)),
     );
