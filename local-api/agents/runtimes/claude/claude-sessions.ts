@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { open, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { parseFields, type Fields } from '#shared/fields.ts';
 import { allowMissing } from '../../../files/allow-missing.ts';
+import { createFile } from '../../../files/replace-file.ts';
 import { HISTORY_PAGE, readHistoryPage, type AgentHistoryPage } from '../agent-history.ts';
 import { promptOf } from './claude-history.ts';
 
@@ -33,7 +34,7 @@ export async function copyClaudeTranscript(file: string, promptId: string | null
   const nameOf = (sessionId: string) => `"sessionId":"${sessionId}"`;
   const copy = text.replaceAll(nameOf(path.basename(file, '.jsonl')), nameOf(id));
   const { mode } = await stat(file);
-  await writeFile(path.join(path.dirname(file), `${id}.jsonl`), copy, { flag: 'wx', mode });
+  await createFile(path.join(path.dirname(file), `${id}.jsonl`), Buffer.from(copy), mode & 0o777);
   return id;
 }
 
