@@ -41,6 +41,7 @@ test('on a full disk, git takes no file away that it could not write anew', asyn
   await expect(stashWorkspaceGitChanges(disk)).rejects.toThrow(full);
   await expect(discardAllWorkspaceGitChanges(disk)).rejects.toThrow(full);
   await expect(checkoutWorkspaceGitBranch(disk, { branchName: 'other' })).rejects.toThrow(full);
+  await expect(checkoutWorkspaceGitBranch(disk, { branchName: 'nowhere' })).rejects.toThrow('Cannot find');
   expect(readFileSync(at('plan.md'), 'utf8')).toBe('Sow the beans');
   expect(readFileSync(at('list.md'), 'utf8')).toBe(list);
 

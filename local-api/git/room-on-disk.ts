@@ -33,7 +33,8 @@ export async function assertRoomFor(
   const free = disk.bavail * disk.bsize;
   if (free > PLENTY_BYTES || disk.blocks === 0) return; // some network drives don't tell
   const args = ['diff', '--raw', '--no-abbrev', '--no-renames', '--ignore-submodules', '--relative', '-z'];
-  const records = await listWithGit(rootPath, target === undefined ? args : [...args, target]);
+  const differences = listWithGit(rootPath, target === undefined ? args : [...args, target]);
+  const records = await differences.catch(() => []); // whoever writes tells why
   const wanted = among && new Set(among);
   const written = records.flatMap((record, index) => {
     const id = DIFFERENCE.exec(record)?.[1];
