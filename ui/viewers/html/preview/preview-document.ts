@@ -38,7 +38,7 @@ export function buildHtmlPreviewDocument(
     const refreshes =
       isSafe && tagName === 'meta' && /^refresh$/i.test(attribute(element, 'http-equiv') ?? '');
     if (tagName === 'base' || refreshes) tree.detachNode(element);
-    else if (tagName === 'a' || tagName === 'area') stayInFrame(element);
+    else if (tagName === 'a' || tagName === 'area') aimLink(element);
   }
 
   const base = resolveHtmlBase(fileUrl, ownBase);
@@ -70,11 +70,12 @@ export function insertFirst(parent: Tree.Element, markup: string): void {
   }
 }
 
-/** Contents lists and other pages of the same folder: what leads elsewhere opens in the browser. */
-function stayInFrame(link: Tree.Element): void {
+/** Contents lists and other pages of the same folder stay in the frame. What leads elsewhere opens outside, as the base says. */
+function aimLink(link: Tree.Element): void {
   const href = attribute(link, 'href');
-  if (href === null || /^(?:\/\/|[a-z][a-z\d+.-]*:)/i.test(href.trim())) return;
-  link.attrs = [...link.attrs.filter(({ name }) => name !== 'target'), { name: 'target', value: '_self' }];
+  const staysHere = href !== null && !/^(?:\/\/|[a-z][a-z\d+.-]*:)/i.test(href.trim());
+  link.attrs = link.attrs.filter(({ name }) => name !== 'target');
+  if (staysHere) link.attrs.push({ name: 'target', value: '_self' });
 }
 
 function* allElements(root: Tree.ParentNode): Generator<Tree.Element> {
