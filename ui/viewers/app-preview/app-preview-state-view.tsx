@@ -113,6 +113,7 @@ function Facts({ facts }: { readonly facts: readonly Fact[] }): ReactNode {
 
 function getFriendlyFailure(detail: string, reason: string | null): PageMessageId {
   const says = (words: RegExp): boolean => words.test(detail);
+  if (says(/has disturbed/i)) return 'common.failure.pageDisturbs';
   if (reason === 'process-exit' || says(/process exited/i)) return 'editor.app.setup.failureProcess';
   if (reason === 'health-timeout' || says(/become ready|health/i)) return 'editor.app.setup.failureTimeout';
   if (reason === 'preflight' || says(/not found|missing|no such file/i)) {

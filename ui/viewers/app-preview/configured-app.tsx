@@ -33,10 +33,15 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
   const own = useStoreState(session);
   const { runtime } = own;
   const [reloads, setReloads] = useState(0);
+  const [isFlooding, setFlooding] = useState(false);
 
   const runningUrl = runtime?.status === 'running' ? runtime.url : null;
-  const url = resolveAppPreviewFrameUrl(runningUrl);
-  const state = runningUrl !== null && url === null ? { ...own, ...UNSAFE } : own;
+  const url = isFlooding ? null : resolveAppPreviewFrameUrl(runningUrl);
+  const state = runningUrl !== null && url === null ? { ...own, ...(isFlooding ? FLOODING : UNSAFE) } : own;
+  const anew = (start: () => void) => () => {
+    setFlooding(false);
+    start();
+  };
   const key = url && [runtime?.runtimeId ?? url, runtime?.generation ?? 0, reloads].join(':');
   const { ready, onFrameLoad } = useVisibleFrameReadiness(key);
   const isPreview = mode === 'preview';
@@ -78,7 +83,7 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
               icon={RefreshCw}
               label={t('editor.app.restart')}
               disabled={!apps?.restart || own.status === 'starting'}
-              onClick={session.restart}
+              onClick={anew(session.restart)}
             />
             <ToolButton
               icon={Power}
@@ -99,14 +104,21 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
       <div className="app-viewer__layers">
         <div className="app-viewer__preview" data-hidden={!isPreview || undefined} inert={!isPreview}>
           {url !== null && key !== null ? (
-            <SandboxedAppFrame key={key} url={url} title={appName} busy={isBusy} onLoad={onFrameLoad} />
+            <SandboxedAppFrame
+              key={key}
+              url={url}
+              title={appName}
+              busy={isBusy}
+              onLoad={onFrameLoad}
+              onFlood={() => setFlooding(true)}
+            />
           ) : (
             (!isWaiting || isSlow) && (
               <AppPreviewStateView
                 appName={appName}
                 state={state}
                 canRun={apps !== null}
-                onRun={session.run}
+                onRun={anew(session.run)}
                 onEditSetup={() => onModeChange('settings')}
                 onViewLogs={() => onModeChange('logs')}
                 onCancel={() => void session.stop()}
@@ -134,6 +146,11 @@ export function ConfiguredApp(props: ConfiguredAppProps): ReactNode {
 const UNSAFE = {
   status: 'error',
   error: { code: 'start-failed', detail: 'App Preview URL is not safe to embed.' },
+} as const;
+
+const FLOODING = {
+  status: 'error',
+  error: { code: 'start-failed', detail: 'The page has disturbed the rest of the window.' },
 } as const;
 
 const STATUS_LABELS = {
