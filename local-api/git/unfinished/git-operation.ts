@@ -6,6 +6,7 @@ import { changeGit } from '../change-git.ts';
 import { readChangedFiles } from '../status/changed-files.ts';
 import type { GitOutput } from '../git-command.ts';
 import { explainedByGit } from '../git-failure.ts';
+import { assertRoomFor } from '../room-on-disk.ts';
 import { sparingHiddenFiles } from './hidden-files.ts';
 import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
@@ -125,8 +126,9 @@ export async function giveUpGitOperation(rootPath: string): Promise<boolean> {
     );
   }
   const aborting = async () => {
-    const hasKept = await keepUnfinishedWork(rootPath, kind);
     const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
+    await assertRoomFor(topLevel, { target: kind === 'rebase' ? 'ORIG_HEAD' : 'HEAD' });
+    const hasKept = await keepUnfinishedWork(rootPath, kind);
     const { stderr } = await sparingHiddenFiles(topLevel, () => changeGit(rootPath, [kind, '--abort']));
     return hasKept || hasLeftInStash(stderr);
   };
