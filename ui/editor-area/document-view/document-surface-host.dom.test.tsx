@@ -45,3 +45,23 @@ test('a document leaves the screen when the next one is ready, or has to be seen
   flushSync(() => ready.get('d')!());
   expect(shown()).toBe('d committed');
 });
+
+test.each([
+  ['a text', <p contentEditable="true" suppressContentEditableWarning key="a" />, 'P'],
+  ['a table', <textarea key="b" />, 'TEXTAREA'],
+  ['a picture', <img alt="" key="c" />, 'DIV'],
+])('whoever waits for %s has the focus in it once it is there', (_, document_, name) => {
+  let makeReady!: () => void;
+  render(
+    <DocumentSurfaceHost surfaceKey="a" pendingLabel="Loading">
+      {({ onSurfaceReady }) => {
+        makeReady = onSurfaceReady;
+        return document_;
+      }}
+    </DocumentSurfaceHost>,
+  );
+  document.querySelector<HTMLElement>('[aria-label="Loading"]')!.focus();
+  flushSync(makeReady);
+  const focused = document.activeElement!;
+  expect([focused.tagName, focused.closest('.is-committed') !== null]).toEqual([name, true]);
+});

@@ -8,8 +8,9 @@ import {
   type ReactNode,
 } from 'react';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
-import { focusQuietly } from '../../kit/overlays/focus.ts';
+import { focusPlace, focusQuietly } from '../../kit/overlays/focus.ts';
 import './document-surface-host.css';
+import { findEntrance } from './find-entrance.ts';
 import { typeInto } from './type-into.ts';
 
 export interface DocumentSurfaceHostProps {
@@ -110,15 +111,14 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
     const isShown = this.state.committed?.id === awaitedBefore?.id;
     const text = isShown ? typedAhead.value : ''; // else it was meant for another document
     typedAhead.value = '';
-    const surface = this.#host.current!.querySelector(':scope > .is-committed')!;
+    const surface = this.#host.current!.querySelector<HTMLElement>(':scope > .is-committed')!;
     if (awaited) {
       if (surface.contains(focused)) focusQuietly(typedAhead);
       return;
     }
-    const editor = surface.querySelector<HTMLElement>('[contenteditable="true"]');
-    if (!editor) return;
-    if (focused === typedAhead) focusQuietly(editor); // else somebody has gone somewhere else meanwhile
-    typeInto(editor, text);
+    const entrance = findEntrance(surface);
+    if (focused === typedAhead) focusPlace(entrance); // else somebody has gone somewhere else meanwhile
+    typeInto(entrance, text);
   }
 
   /** Who clicks into the document before it is there wants to type in it. */

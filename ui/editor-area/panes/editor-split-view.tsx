@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal, flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { focusPlace } from '../../kit/overlays/focus.ts';
 import { PaneSlot, SplitLayout, usePaneHosts } from '../../kit/panes/split-layout.tsx';
 import { commitEditorLayout } from '../../viewers/surface/editor-layout.ts';
 import type { EditorGroupState } from './editor-group.ts';
@@ -47,8 +48,9 @@ export function EditorSplitView({
   /** The focus would go with the pane: it moves to the one that is active then. */
   const closePane = (paneId: string): void => {
     flushSync(() => onClosePane(paneId));
-    const active = area.current?.querySelector<HTMLElement>('[data-active] .desktop-editor-pane-handle');
-    active?.focus({ preventScroll: true });
+    const active = area.current?.querySelector<HTMLElement>('.desktop-editor-pane[data-active]');
+    const handle = active?.querySelector<HTMLElement>('.desktop-editor-pane-handle'); // an empty pane alone has none
+    if (active) focusPlace(handle ?? active);
   };
 
   return (

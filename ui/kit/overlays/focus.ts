@@ -8,6 +8,20 @@ export function focusQuietly(element: HTMLElement): void {
   element.focus({ preventScroll: true });
 }
 
+/** Also where nothing can have the focus otherwise, such as a picture: the Tab key goes on from there. */
+export function focusPlace(element: HTMLElement): void {
+  focusQuietly(element);
+  if (element === document.activeElement) return;
+  const leave = (): void => {
+    element.removeAttribute('tabindex');
+    element.style.outline = '';
+  };
+  element.tabIndex = -1;
+  element.style.outline = 'none'; // it answers to no key
+  element.addEventListener('blur', leave, { once: true });
+  focusQuietly(element);
+}
+
 /** Returns what gives the focus back to the element or, when that has gone, to what is left around it. */
 export function rememberFocus(element: Element | null): () => void {
   const around: HTMLElement[] = [];

@@ -192,8 +192,11 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     else if (message.type === 'pointer') presence.move(message);
     else if (message.type === 'ready') {
       if (!props.onMade(session)) return;
-      // Whoever works with the keyboard on the page before goes on here. What can't be seen takes no focus.
-      const isFocused = pane.current?.parentElement?.contains(document.activeElement);
+      // Whoever works with the keyboard on the page before, or waits for this one, goes on here. What can't be seen takes no
+      // focus.
+      const focused = document.activeElement!;
+      const isAwaited = focused !== document.body && focused.contains(pane.current);
+      const isFocused = isAwaited || pane.current?.parentElement?.contains(focused);
       flushSync(() => setReady(true));
       if (isFocused) frame.current?.focus();
       setError(null);
