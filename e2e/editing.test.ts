@@ -26,6 +26,17 @@ const openFile = async (page: Page, name: string) => {
 const until = (isTrue: () => boolean | Promise<boolean>) => vi.waitUntil(isTrue);
 const scrollTop = (page: Page) => page.locator('.cm-scroller').evaluate((scroller) => scroller.scrollTop);
 
+test('the keys of commands stay the same for somebody who writes in Cyrillic', async () => {
+  const { folder, project } = makeProject();
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await openFile(page, 'code');
+  await page.locator('.cm-content').click();
+  const devTools = await page.context().newCDPSession(page);
+  const search = { key: 'а', code: 'KeyF', windowsVirtualKeyCode: 70, modifiers: 2 }; // with Ctrl
+  await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...search });
+  await page.getByRole('search').waitFor();
+});
+
 test('text is found, replaced and typed, and every file is as it was left', async () => {
   const { folder, project, read } = makeProject();
   const application = await startApplication({ folder, arguments: [project] });
