@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 're
 import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
+import { isInOpenList } from '../../../kit/overlays/overlay-order.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
 import { resolveHtmlBase } from '../preview/preview-document.ts';
 import type { PageSource } from '../preview/use-page-source.ts';
@@ -265,7 +266,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       onPointerLeave={presence.away}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, shiftKey, nativeEvent } = event;
-        if (nativeEvent.isComposing) return;
+        if (nativeEvent.isComposing || isInOpenList(event.target)) return;
         const isUndo = (ctrlKey || metaKey) && /^z$/i.test(key);
         if (isUndo || (ctrlKey && /^y$/i.test(key))) {
           event.preventDefault();
@@ -336,7 +337,6 @@ export function EditedPage(props: EditedPageProps): ReactNode {
                 disabled={images.importingId !== null}
                 apply={(operation) => apply(selection.id, operation)}
                 importImage={images.start && ((file) => images.start?.(selection.id, file))}
-                dismiss={dismiss}
                 onDescribing={onDescribing}
                 onNativeControl={onNativeControl}
                 onComposition={onComposition}

@@ -8,9 +8,8 @@ import {
   RotateCcw,
   Text,
 } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { isInOpenList } from '../../../kit/overlays/overlay-order.ts';
 import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import type { HtmlSelectionMessage } from './bridge-messages.ts';
 
@@ -46,7 +45,6 @@ interface HtmlFloatingToolbarProps {
   readonly apply: (operation: HtmlEditOperation) => boolean;
   /** Null where pictures can't be stored. */
   readonly importImage: ((file: File) => void) | null;
-  readonly dismiss: () => void;
   /** The text for those who can't see the picture is being written. */
   readonly onDescribing: (isOpen: boolean) => void;
   readonly onNativeControl: (isOpen: boolean) => void;
@@ -55,12 +53,13 @@ interface HtmlFloatingToolbarProps {
 
 /** What can be changed of the element, besides its text. */
 export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode {
-  const { selection, hasText, isImage, disabled, apply, importImage, dismiss } = props;
+  const { selection, hasText, isImage, disabled, apply, importImage } = props;
   const { onNativeControl, onComposition } = props;
   const { styles } = selection;
   const { t } = useLocalization();
   const bar = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLInputElement>(null);
+  const opener = useRef<HTMLElement>(null);
   const [tray, setTray] = useState<{ readonly palette: Palette; readonly left: number } | null>(null);
   const setStyle = (
     property: 'color' | 'background-color' | 'font-size' | 'font-weight' | 'text-align',
@@ -77,9 +76,24 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
     };
   }, [onNativeControl, onComposition]);
 
+  // Whoever opens the colours with the keyboard chooses one with it.
+  useLayoutEffect(() => {
+    if (tray && document.activeElement === opener.current)
+      bar.current!.querySelector<HTMLElement>('.html-toolbar-tray button')?.focus();
+  }, [tray]);
+
+  /** A colour that was chosen with the keyboard would take the focus along. */
+  function closeTray(): void {
+    const { activeElement } = document;
+    if (tray && tray.palette !== 'alt' && activeElement?.closest('.html-toolbar-tray'))
+      opener.current?.focus();
+    setTray(null);
+  }
+
   /** Centred on its button, and within the pane. */
   function toggleTray(palette: Palette, button: HTMLElement): void {
     if (tray?.palette === palette) return setTray(null);
+    opener.current = button;
     const anchor = (palette === 'alt' ? bar.current! : button).getBoundingClientRect();
     const own = bar.current!.getBoundingClientRect();
     const area = props.pane.current!.getBoundingClientRect();
@@ -104,10 +118,9 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
         if (event.target instanceof Element && event.target.closest('button')) event.preventDefault(); // the caret stays
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing || isInOpenList(event.target)) return;
-        event.stopPropagation();
-        if (tray) setTray(null);
-        else dismiss();
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || !tray) return;
+        event.stopPropagation(); // the toolbar itself stays
+        closeTray();
       }}
     >
       {tray && (
@@ -125,7 +138,7 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
             <ColorTray
               choose={(color) => {
                 setStyle(tray.palette as 'color' | 'background-color', color);
-                setTray(null);
+                closeTray();
               }}
             />
           )}
