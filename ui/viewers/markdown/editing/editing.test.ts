@@ -136,6 +136,8 @@ test.each([
   ['|a [li|nk](u)', ['Mod-b'], '**|a** [**li|**nk](u)'],
   ['|a **b** c|', ['Mod-i'], '*|a **b** c|*'],
   ['|- one\n- two|', ['Mod-b'], '- **|one**\n- **two|**'],
+  ['|- one\n- two|', ['Mod-b', 'Mod-b'], '- |one\n- two|'],
+  ['one |two\n\nthr|ee', ['Mod-i', 'Mod-i'], 'one |two\n\nthr|ee'],
   ['see do|cs', ['Mod-k'], 'see [docs](|)'],
 ] as const)('%j and %j', (before, keys, after) => {
   expect(press(before, ...keys)).toBe(after);

@@ -55,8 +55,11 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
     }
     const formatted = getFormattedRanges(state, range, format);
     const removed: ChangeSpec[] = formatted.flatMap(({ markerRanges }) => markerRanges);
-    const isCovered = formatted.some(({ from, to }) => from <= range.from && range.to <= to);
-    const added = isCovered ? [] : wrapLines(state, range, format);
+    const texts = getTextRanges(state, range, format);
+    const isCovered = texts.every((text) =>
+      formatted.some(({ from, to }) => from <= text.from && text.to <= to),
+    );
+    const added = isCovered ? [] : wrap(texts, format);
     const changes = state.changes([...removed, ...added]);
     const wrapped = { from: added[0]?.from ?? main.from, to: added.at(-1)?.from ?? main.to };
     const isCaret = main.empty && !isCovered;
@@ -111,16 +114,23 @@ interface Insertion {
   readonly insert: string;
 }
 
-/** Around the text of each line: neither its markers nor the space at its ends, and no block. */
-function wrapLines(
+function wrap(texts: readonly SourceRange[], format: InlineFormat): readonly Insertion[] {
+  const { opening, closing } = FORMATS[format];
+  return texts.flatMap(({ from, to }) => [
+    { from, insert: opening },
+    { from: to, insert: closing },
+  ]);
+}
+
+/** The text of each line: neither its markers nor the space at its ends, and no block. */
+function getTextRanges(
   state: EditorState,
   { from, to }: SourceRange,
   format: InlineFormat,
-): readonly Insertion[] {
+): readonly SourceRange[] {
   const { doc } = state;
-  const { opening, closing } = FORMATS[format];
-  if (from === to) return [{ from, insert: opening + closing }];
-  const changes: Insertion[] = [];
+  if (from === to) return [{ from, to }];
+  const texts: SourceRange[] = [];
   for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
     const prefix = readQuotePrefix(line.text).length;
     const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
@@ -130,10 +140,9 @@ function wrapLines(
       const text = doc.sliceString(part.from, part.to);
       if (text.trim() === '') continue;
       const spaceBefore = text.length - text.trimStart().length;
-      changes.push({ from: part.from + spaceBefore, insert: opening });
-      changes.push({ from: part.from + text.trimEnd().length, insert: closing });
+      texts.push({ from: part.from + spaceBefore, to: part.from + text.trimEnd().length });
     }
-    if (line.to >= to) return changes;
+    if (line.to >= to) return texts;
   }
 }
 
