@@ -63,3 +63,19 @@ test.runIf(process.platform === 'linux')(
     logger.stdin.end();
   },
 );
+
+test.runIf(process.platform === 'linux')('what others go on adding while a save fails stays', async () => {
+  const file = path.join(makeTestFolder(), 'server.log');
+  writeFileSync(file, '0\n');
+  let count = 1;
+  const add = () => appendFileSync(file, `${count++}\n`);
+  let adding: NodeJS.Timeout | undefined;
+  const saving = save(file, '0\n', () => {
+    add();
+    adding = setInterval(add);
+  });
+  await expect(saving).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
+  clearInterval(adding);
+  const countLines = () => new Set(read(file).split('\n')).size - 1;
+  await vi.waitFor(() => expect(countLines()).toBe(count), 5000);
+});

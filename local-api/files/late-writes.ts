@@ -62,8 +62,9 @@ async function follow(old: FileHandle, content: Uint8Array): Promise<void> {
       if (hasWriter) await delay(pauseMs, undefined, { ref: false });
     }
   } finally {
-    await successors.get(old)!.close();
-    successors.delete(old);
+    const successor = successors.get(old)!;
+    successors.delete(old); // first: a save that looks for it meanwhile would meet a closed one
+    await successor.close();
     await old.close();
   }
 }

@@ -18,8 +18,8 @@ interface ReplaceSteps {
    */
   readonly notices?: 'moves' | 'moves and writes';
   /**
-   * Gets the old file, still open, where something was to be noticed. `putBack` is what it held when it was put back:
-   * whoever writes into it goes on there.
+   * Gets the old file, still open, where something was to be noticed. `putBack` is what it held when that was put back:
+   * whoever writes into it goes on there, and so does who has found the new one meanwhile, which comes here as well.
    */
   afterReplacing?(old: FileHandle, putBack?: Uint8Array): Promise<void>;
 }
@@ -45,7 +45,7 @@ export async function replaceFile(
     const opening =
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
     try {
-      let mark = await writeFlushed(temporary, content, permissions, steps);
+      const mark = await writeFlushed(temporary, content, permissions, steps);
       const old = await opening;
       const oldMark = steps.notices === 'moves and writes' && old ? await readMark(old) : null;
       await steps.beforeReplacing?.();
@@ -59,8 +59,10 @@ export async function replaceFile(
       const isWritten = old && oldMark !== null && oldMark !== (await readMark(old));
       const putBack = isWritten ? await old.readFile() : undefined;
       if (putBack) {
-        mark = await writeFlushed(temporary, putBack, permissions, steps);
+        await using found = await open(filePath, 'r').catch(() => null);
+        await writeFlushed(temporary, putBack, permissions, steps);
         await rename(temporary, filePath);
+        if (found) await steps.afterReplacing?.(found, content);
       }
       if (old) await steps.afterReplacing?.(old, putBack);
       if (putBack) throw versionConflict();
