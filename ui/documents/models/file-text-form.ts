@@ -67,7 +67,7 @@ export const fileTextForm = StateField.define<FileTextForm>({
           if (from <= start && end <= to) gone.push(ending.range(start, end));
         }),
       );
-      return gone.length > 0 ? [returnLineEndings.of(RangeSet.of(gone))] : [];
+      return gone.length > 0 ? [returnLineEndings.of(RangeSet.of(gone, true))] : [];
     }),
 });
 

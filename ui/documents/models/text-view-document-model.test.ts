@@ -36,18 +36,21 @@ test('what takes the place of the only line break of its kind is in the file', (
 });
 
 test('undo brings back each line break as it was written', () => {
-  const before = 'a\r\nb\nc\nd\r\ne\r\n';
+  const before = 'a\r\nb\nc\nd\r\ne\r\nf\n\r\n\r\n';
   const model = new TextViewDocumentModel(before);
   edit(model, { from: 3, to: 8, expectedText: '\nc\nd\n', insert: '' });
   edit(model, insert(0, 'x'));
   for (const [step, content] of [
     ['undo', before],
-    ['redo', 'xa\r\nbe\r\n'],
+    ['redo', 'xa\r\nbe\r\nf\n\r\n\r\n'],
     ['undo', before],
   ] as const) {
     model.moveHistory(step);
     expect(model.readSnapshot().content).toBe(content);
   }
+  edit(model, { from: 0, to: 14, expectedText: 'a\nb\nc\nd\ne\nf\n\n\n', insert: '' });
+  model.moveHistory('undo');
+  expect(model.readSnapshot().content).toBe(before);
 });
 
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
