@@ -13,10 +13,12 @@ export const markdownRichPaste = EditorView.domEventHandlers({
     const plain = clipboardData?.getData('text/plain').trim() ?? '';
     const isAddress = /^\S+:\S+$/.test(plain); // that may become the link of a selection
     if (html === '' || isAddress || state.readOnly || takesLettersAlone(state)) return false;
-    const text = writeHtmlAsMarkdown(html);
-    const isCell = /<table/i.test(html); // behind a single one, too, spreadsheets put a line break
-    if (!text || (!isCell && getSigns(text) === getSigns(plain))) return false;
-    view.dispatch(state.replaceSelection(state.toText(text)), {
+    const written = writeHtmlAsMarkdown(html);
+    if (!written) return false;
+    const saysMore = getSigns(written) !== getSigns(plain);
+    const isCell = /<table/i.test(html) && !plain.includes('\n'); // spreadsheets put a line break behind it
+    if (!saysMore && !isCell) return false;
+    view.dispatch(state.replaceSelection(state.toText(saysMore ? written : plain)), {
       scrollIntoView: true,
       userEvent: 'input.paste',
       sequential: true,
