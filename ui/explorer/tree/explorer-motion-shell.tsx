@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode, type RefObject } from 'react';
+import { hasMotion } from '../../kit/has-motion.ts';
 import { createExplorerMotionAnimation } from './explorer-motion-animation.ts';
 import type { ExplorerRevealPhase, ExplorerRowMotionInstruction } from './explorer-motion-plan.ts';
 
@@ -62,7 +63,7 @@ function useExplorerElementMotion(element: RefObject<HTMLElement | null>, motion
   const description = JSON.stringify(motion);
   useLayoutEffect(() => {
     const definition = createExplorerMotionAnimation(JSON.parse(description));
-    if (!definition || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (!definition || !hasMotion()) return;
     const animation = element.current?.animate?.(definition.keyframes, definition.options);
     return () => animation?.cancel();
   }, [element, description]);

@@ -9,6 +9,7 @@ import {
   type ReactNode,
 } from 'react';
 import type { DataNode } from '../../../core/data-node.ts';
+import { hasMotion } from '../../../kit/has-motion.ts';
 import type { FileIconThemeId } from '../../../kit/file-icons/file-icon-model.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { normalizeNodePath } from '../graph/folder-relationship-graph.ts';
@@ -129,7 +130,7 @@ export function RelationshipCanvas({
       const shift = keepInPlace(before.scene, pressed);
       const droppedPath = dropped.current;
       dropped.current = null;
-      if (arranging && links.length <= MAX_ANIMATED_LINKS && !isMotionReduced() && draggedPath === null) {
+      if (arranging && links.length <= MAX_ANIMATED_LINKS && hasMotion() && draggedPath === null) {
         const wasDropped = (path: string) => droppedPath !== null && isAtOrIn(path, droppedPath);
         moving.glide((path) => (wasDropped(path) ? undefined : before.scene.places.get(path)), shift);
         return;
@@ -264,8 +265,6 @@ export function RelationshipCanvas({
     </div>
   );
 }
-
-const isMotionReduced = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Tab goes to these folders next, so they are there although nobody sees them. */
 function listReachedByKeyboard({ nodes }: MapScene, path: string | null): readonly string[] {
