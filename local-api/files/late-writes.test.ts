@@ -1,8 +1,17 @@
-import { appendFileSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
-import { spawn } from 'node:child_process';
+import {
+  appendFileSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { getWorkspaceFileVersion, writeWorkspaceFileAtomic } from './versioned-write.ts';
 
@@ -19,8 +28,8 @@ const LOGGER = `
   process.stdin.on('data', (text) => require('fs').writeSync(file, text));
   console.log('ready');`;
 
-async function startLogger() {
-  const file = path.join(makeTestFolder(), 'server.log');
+async function startLogger(folder = makeTestFolder()) {
+  const file = path.join(folder, 'server.log');
   writeFileSync(file, 'one\n');
   const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
   await once(logger.stdout, 'data');
@@ -78,4 +87,23 @@ test.runIf(process.platform === 'linux')('what others go on adding while a save 
   clearInterval(adding);
   const countLines = () => new Set(read(file).split('\n')).size - 1;
   await vi.waitFor(() => expect(countLines()).toBe(count), 5000);
+});
+
+test.runIf(process.platform === 'linux')('what had no room on a full disk comes later', async ({ skip }) => {
+  const disk = makeTestFolder();
+  const mounting = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', disk]);
+  skip(mounting.status !== 0, 'this user or system may not mount a disk of its own');
+  onTestFinished(() => void execFileSync('umount', ['--lazy', disk]));
+  const { file, logger } = await startLogger(disk);
+  await save(file, 'ONE\n');
+  const { bavail, bsize } = statfsSync(disk);
+  const film = path.join(disk, 'film');
+  writeFileSync(film, Buffer.alloc((bavail - 1) * bsize)); // room for one of the two files to grow
+  const long = `${'x'.repeat(bsize)}\n`;
+  logger.stdin.write(long);
+  await vi.waitFor(() => expect(statfsSync(disk).bavail).toBe(0), 5000);
+  await delay(500);
+  rmSync(film);
+  logger.stdin.end('two\n');
+  await vi.waitFor(() => expect(read(file)).toBe(`ONE\n${long}two\n`), 5000);
 });

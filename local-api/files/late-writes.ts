@@ -1,6 +1,7 @@
 import { readlinkSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { codeOf } from '#shared/coded-error.ts';
 import { isOpenForWriting } from './open-for-writing.ts';
 
 /*
@@ -40,7 +41,7 @@ export async function bringLateWrites(replaced: FileHandle, content: Uint8Array)
   const successor = await open(filePath, 'a');
   const old = await open(linkTo(replaced), 'r');
   successors.set(old, successor);
-  void follow(old, content).catch(() => {}); // the disk may be full, or gone
+  void follow(old, content).catch(() => {}); // the disk may be gone
 }
 
 async function follow(old: FileHandle, content: Uint8Array): Promise<void> {
@@ -56,9 +57,10 @@ async function follow(old: FileHandle, content: Uint8Array): Promise<void> {
       const read = buffer.subarray(0, bytesRead);
       if (!read.subarray(0, end.length).equals(end)) return;
       const added = read.subarray(end.length);
-      if (added.length > 0) await successors.get(old)!.appendFile(added);
-      length += added.length;
-      end = read.subarray(-COMPARED_BYTES);
+      const brought = added.length > 0 ? await bring(successors.get(old)!, added) : 0;
+      if (brought < added.length) hasWriter = true; // there may be room for the rest later
+      length += brought;
+      end = read.subarray(0, end.length + brought).subarray(-COMPARED_BYTES);
       if (hasWriter) await delay(pauseMs, undefined, { ref: false });
     }
   } finally {
@@ -66,6 +68,16 @@ async function follow(old: FileHandle, content: Uint8Array): Promise<void> {
     successors.delete(old); // first: a save that looks for it meanwhile would meet a closed one
     await successor.close();
     await old.close();
+  }
+}
+
+/** Answers how much of it the disk has taken. */
+async function bring(successor: FileHandle, added: Uint8Array): Promise<number> {
+  try {
+    return (await successor.write(added)).bytesWritten;
+  } catch (error) {
+    if (codeOf(error) === 'ENOSPC') return 0;
+    throw error;
   }
 }
 
