@@ -77,11 +77,14 @@ test('a cell of a spreadsheet is pasted without the line break that ends it ther
   const port = open('id,name\n1,beans\n');
   await userEvent.click(cell(1, 2));
   await userEvent.keyboard('{Control>}a{/Control}');
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', 'peas\r\n');
-  document.activeElement!.dispatchEvent(
-    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-  );
+  const paste = (text: string): boolean => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    return document.activeElement!.dispatchEvent(event);
+  };
+  expect(paste('peas\r\nleeks\r\n')).toBe(true); // the browser does that, and fast
+  paste('peas\r\n');
   expect(port.readSnapshot().content).toBe('id,name\n1,peas\n');
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(port.readSnapshot().content).toBe('id,name\n1,beans\n');

@@ -329,9 +329,9 @@ function readPlace({ dataset }: HTMLElement): CsvTableFocusTarget {
   return { rowIndex: Number(dataset['csvRow']), columnIndex: Number(dataset['csvColumn']) };
 }
 
-/** Other tables end what is copied with a line break, also a single cell. */
+/** Other tables end also a single cell with a line break. Many lines would take this command minutes. */
 function pasteWithoutEnd(event: ClipboardEvent): void {
-  const [cell] = /^[^]*[^\r\n](?=\r?\n$)/.exec(event.clipboardData.getData('text/plain')) ?? [];
+  const [cell] = /^[^\r\n]+(?=\r?\n$)/.exec(event.clipboardData.getData('text/plain')) ?? [];
   if (cell === undefined) return;
   event.preventDefault();
   document.execCommand('insertText', false, cell);

@@ -124,6 +124,7 @@ function moveCellFocus(event: KeyboardEvent<HTMLTableElement>): void {
   const step = steps[event.key];
   if (!step) return;
   event.preventDefault();
+  getSelection()?.empty(); // of words in the former cell, which would be copied in place of this one
   const next = event.currentTarget.rows[row.rowIndex + step[0]]?.cells[cell.cellIndex + step[1]];
   if (next?.dataset['cellKind'] !== undefined) next.focus();
 }

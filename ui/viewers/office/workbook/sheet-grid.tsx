@@ -129,6 +129,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
     // At the end of a row the key leads on to what follows the sheet.
     if (event.key === 'Tab' && target.columnPosition === selection.columnPosition) return;
     event.preventDefault();
+    getSelection()?.empty(); // of words in the former cell, which would be copied in place of this one
     setChosen(target);
     reveal(target);
   }

@@ -72,7 +72,8 @@ test('the keys go through the cells, past those that are one, and out of the gri
   const workbook = await read(write(book, { bookType: 'biff8', type: 'array' }) as ArrayBuffer);
   render(<WorkbookPreview workbook={workbook} />);
   const selected = () => document.querySelector('td[data-selected]')?.textContent;
-  await userEvent.click(cell('a long title'));
+  await userEvent.dblClick(cell('a long title'), { position: { x: 8, y: 10 } });
+  expect(String(getSelection())).not.toBe('');
   const steps = [
     ['ArrowRight', 'c'],
     ['ArrowDown', 'f'],
@@ -84,6 +85,7 @@ test('the keys go through the cells, past those that are one, and out of the gri
   for (const [key, text] of steps) {
     await userEvent.keyboard(`{${key}}`);
     expect(selected(), key).toBe(text);
+    expect(String(getSelection())).toBe(''); // it would be copied in place of the cell
   }
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement).toBe(page.getByRole('tab').element());
