@@ -22,6 +22,8 @@ interface GitChangesSidebarProps {
   readonly onOpenFile: (path: string) => void;
   readonly onShowFailure: () => void;
   readonly onOpenAddress: (address: string) => void;
+  /** Whoever has left it with the keyboard goes on where they entered it. */
+  readonly comesFromHistory: boolean;
 }
 
 /** The changes of the project, or one of them in detail. */
@@ -30,6 +32,7 @@ export function GitChangesSidebar({
   onOpenFile,
   onShowFailure,
   onOpenAddress,
+  comesFromHistory,
 }: GitChangesSidebarProps): ReactNode {
   const { t } = useLocalization();
   const { controller, selectedChange, history } = git;
@@ -62,6 +65,7 @@ export function GitChangesSidebar({
             onOpenAddress={onOpenAddress}
           />
           <IconButton
+            ref={comesFromHistory ? takeLostFocus : undefined}
             label={t('source-control.history.title')}
             icon={<History size={15} strokeWidth={1.75} />}
             onClick={history.open}
@@ -91,7 +95,7 @@ function SelectedChangeView({
   selection,
   onOpenFile,
   onShowFailure,
-}: Omit<GitChangesSidebarProps, 'onOpenAddress'> & {
+}: Omit<GitChangesSidebarProps, 'onOpenAddress' | 'comesFromHistory'> & {
   readonly selection: WorkingFileSelection;
 }): ReactNode {
   const { t } = useLocalization();
@@ -142,4 +146,8 @@ function SelectedChangeView({
       )}
     </>
   );
+}
+
+function takeLostFocus(button: HTMLButtonElement | null): void {
+  if (button && document.activeElement === document.body) focusQuietly(button);
 }

@@ -55,6 +55,12 @@ test('the keys stage one file after the other, commit them, and go back to the l
   (button('Back').element() as HTMLElement).focus();
   await userEvent.keyboard('{Escape}');
   await expect.poll(focused).toBe('a.md');
+
+  (button('History').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Back');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(focused).toBe('History');
 });
 
 test('nothing is discarded before the user knows which files are lost for good', async () => {

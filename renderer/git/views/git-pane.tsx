@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import type { GitFeature } from '../git-feature.ts';
 import { GitHistorySidebar } from '../history/git-history-sidebar.tsx';
@@ -18,5 +18,11 @@ export function GitPane(props: GitPaneProps): ReactNode {
   const { controller, history } = props.git;
   useEffect(() => controller.lookForCommitsOfOthers(), [controller]);
   const { isOpen } = useStoreState(history);
-  return isOpen ? <GitHistorySidebar git={props.git} /> : <GitChangesSidebar {...props} />;
+  const [wasInHistory, setWasInHistory] = useState(isOpen);
+  if (isOpen && !wasInHistory) setWasInHistory(true);
+  return isOpen ? (
+    <GitHistorySidebar git={props.git} />
+  ) : (
+    <GitChangesSidebar {...props} comesFromHistory={wasInHistory} />
+  );
 }
