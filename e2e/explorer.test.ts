@@ -101,9 +101,12 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await window.keyboard.type('leek');
   await press('Enter');
   await expectFiles('beans.txt', 'leek.txt', 'peas.txt');
-  await row('leek.txt').waitFor();
+  await window.getByRole('dialog').waitFor({ state: 'detached' });
+  await press('Enter'); // the renamed row has the focus, before the files are listed again
+  await window.locator('[data-editor-label="leek.txt"] .cm-content:focus').waitFor();
+  await row('leek.txt').focus();
 
-  await press('ArrowDown'); // the renamed row had the focus
+  await press('ArrowDown');
   await expectSelected('peas.txt');
   await press('ContextMenu', 'End', 'Enter');
   await window.getByRole('alertdialog').waitFor();

@@ -1,6 +1,10 @@
 import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { DataNode } from '../../core/data-node.ts';
-import { getDataResourceParent, isDataResourceUri } from '../../core/data-resource-path.ts';
+import {
+  getDataResourceName,
+  getDataResourceParent,
+  isDataResourceUri,
+} from '../../core/data-resource-path.ts';
 
 /* The entries of a workspace as far as they are loaded: folders with their children, which are never changed in place. */
 
@@ -52,7 +56,7 @@ export function moveDataNode(
   const target = getDataResourceParent(nextPath);
   const there = getLoadedChildren(left, target)?.filter(({ path }) => path !== nextPath);
   if (!there) return left;
-  const moved = rebaseDataNode(node, previousPath, nextPath);
+  const moved = { ...rebaseDataNode(node, previousPath, nextPath), name: getDataResourceName(nextPath) };
   return withChildren(left, target, sortDataNodes([...there, moved]));
 }
 

@@ -170,7 +170,7 @@ test('a move that fails stops the ones behind it, and the user hears of it', asy
   expect(draw(tree)).toBe('d.md e.md to[f.md a[b[c.md]]]');
 });
 
-test('a moved folder is at its new place at once, open and with all that was in it', async () => {
+test('what was moved or renamed is at its new place at once, open and with all that was in it', async () => {
   const { port, answers } = createStorage('a/b/c.md', 'to/A.md', 'to/x.md', 'to/Folder/y.md', 'closed/z.md');
   const files = withEditorDocumentOperations(port);
   const tree = await open(files, ['a', 'a/b', 'to']);
@@ -182,6 +182,8 @@ test('a moved folder is at its new place at once, open and with all that was in 
   expect(tree.find('to/b/c.md')).toMatchObject({ id: 'to/b/c.md' });
   await files.moveNode!('to/A.md', 'closed/A.md');
   expect(draw(tree)).toBe('a[] to[b[c.md] Folder/ x.md] closed/');
+  await files.moveNode!('to/x.md', 'to/Eve.md'); // keys that follow at once are for the new name
+  expect(draw(tree)).toBe('a[] to[b[c.md] Folder/ Eve.md] closed/');
 });
 
 test('a folder that has become small enough is no longer said to go on', async () => {

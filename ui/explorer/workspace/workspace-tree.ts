@@ -3,7 +3,6 @@ import type { DataNode } from '../../core/data-node.ts';
 import type { DataPort } from '../../core/data-port.ts';
 import {
   collectDataResourceAncestors,
-  getDataResourceName,
   getDataResourceParent,
   joinDataResourcePath,
   normalizeDataResourcePath,
@@ -226,10 +225,8 @@ export class WorkspaceTree implements StateSource<WorkspaceTreeState> {
   /** Nothing blinks while the folders are listed again, and one that was open stays open. */
   readonly #followMove = (previousPath: string, nextPath: string): void => {
     const { nodes, expandedPaths } = this.#state;
-    // The row of a renamed entry stays until then: it gets the focus back from the dialog that asked for the name.
-    const isRenamed = getDataResourceName(previousPath) !== getDataResourceName(nextPath);
     this.#update({
-      nodes: isRenamed ? nodes : moveDataNode(nodes, previousPath, nextPath),
+      nodes: moveDataNode(nodes, previousPath, nextPath),
       expandedPaths: new Set(
         [...expandedPaths].map((path) => rebaseDataResourcePath(path, previousPath, nextPath)),
       ),
