@@ -9,7 +9,7 @@ interface ReplaceSteps {
   readonly group?: number;
   /** Runs while the disk is busy with the new bytes. */
   whileFlushing?(): void;
-  /** Runs at the last moment and prevents the replacement by failing. */
+  /** Runs at the last moment, perhaps twice, and prevents the replacement by failing. */
   beforeReplacing?(): Promise<void>;
   /**
    * What to look for on Linux in the moment of the replacement. It fails with the code `ENOENT` when somebody moves the
@@ -49,6 +49,8 @@ export async function replaceFile(
       const old = await opening;
       const oldMark = steps.notices === 'moves and writes' && old ? await readMark(old) : null;
       await steps.beforeReplacing?.();
+      const isGone = oldMark !== null && (await old!.stat()).nlink === 0;
+      if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
       await rename(temporary, filePath);
       const flushed = flushFolder(await folder);
       if (await isElsewhere(old, filePath)) {

@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import {
   chmod,
   chown,
@@ -71,6 +71,23 @@ test.runIf(isLinux)(
     expect(await read('b.md')).toBe('old');
   },
 );
+
+test.runIf(isLinux)('what another program puts there in the moment of saving stays', async () => {
+  const file = path.join(root, 'a.md');
+  const replace = () => {
+    writeFileSync(`${file}~`, 'theirs');
+    renameSync(`${file}~`, file);
+  };
+  const saved = writeWorkspaceFileAtomic(
+    file,
+    Buffer.from('ours'),
+    await stat(file),
+    versionOf('old'),
+    replace,
+  );
+  await expect(saved).rejects.toMatchObject(CONFLICT);
+  expect(await read()).toBe('theirs');
+});
 
 test('text is saved over text only', async () => {
   const latin1 = Buffer.from('na\u00efve caf\u00e9', 'latin1');
