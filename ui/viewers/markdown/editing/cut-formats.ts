@@ -1,6 +1,6 @@
 import { EditorState, type ChangeSpec, type Extension, type Text } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
-import { beforeWriting } from '../blocks/before-writing.ts';
+import { beforeWriting, withNextLetter } from '../blocks/before-writing.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import { markdownProjectionField } from '../live-preview/projection.ts';
 import { getMarkdownPlansInRange, type IndexedMarkdownPlan } from '../plans/plans-in-range.ts';
@@ -127,11 +127,18 @@ const cutFormats = EditorState.transactionFilter.of((transaction) => {
  * A selection goes before the letter comes that is typed over it, all but the marks. Several lines, or what is hidden, the
  * browser would replace in its own way, and then tell a wrong place for the caret.
  */
-function makeRoom({ state, dispatch }: EditorView): boolean {
+function makeRoom({ state, dispatch }: EditorView, letter?: string): boolean {
   const { main, ranges } = state.selection;
   if (main.empty || ranges.length > 1 || state.readOnly) return false;
+  const isInLine = main.to <= state.doc.lineAt(main.from).to;
+  if (isInLine && letter === ' ') {
+    // Marks around a space alone format nothing: they go as with the Delete key.
+    const annotations = withNextLetter();
+    dispatch({ ...state.replaceSelection(''), annotations, userEvent: 'delete.selection' });
+    return true;
+  }
   const formats = findHiddenCuts(state, main.from, main.to);
-  const isPlain = main.to <= state.doc.lineAt(main.from).to && !isHidden(state, main);
+  const isPlain = isInLine && !isHidden(state, main);
   if (formats.length === 0 && isPlain) return false;
   const kept = formats.filter(staysWithText);
   const emptied = formats.filter((format) => !kept.includes(format)).map(({ other }) => other);

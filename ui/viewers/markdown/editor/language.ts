@@ -1,4 +1,4 @@
-import { markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
+import { markdownLanguage } from '@codemirror/lang-markdown';
 import { Language } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
 import { TreeFragment, type Parser, type PartialParse } from '@lezer/common';
@@ -28,7 +28,6 @@ export function markdownLanguageExtension(features: MarkdownFeatureComposition):
   return [
     markdownFeatureCompositionFacet.of(features),
     new Language(markdownLanguage.data, parser, [], 'markdown'),
-    pasteURLAsLink,
   ];
 }
 

@@ -68,6 +68,13 @@ async function compose(word: string, ...steps: readonly string[]): Promise<void>
   if (word !== '') await devTools.send('Input.insertText', { text: word });
 }
 
+function paste({ contentDOM }: EditorView, plain: string, html = ''): void {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', html);
+  clipboardData.setData('text/plain', plain);
+  contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+}
+
 const codeField = () => document.querySelector<HTMLTextAreaElement>('textarea')!;
 
 test.each([
@@ -449,6 +456,7 @@ test.each([
   ['a **b c**‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
   ['a [[b c]]‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
   ['- [ ] ‸a', '{Backspace}{Backspace}', '‸a'],
+  ['a **‸b** c', '{Shift>}{ArrowRight}{/Shift} x', 'a  x‸ c'], // marks around a space would be letters
   // what is deleted again leaves nothing behind
   ['```\na\n```\n‸', '{Backspace}{ArrowRight}xy{Backspace}{Backspace}', '```\na\n```‸'],
   ['‸<p>a</p>', 'x{Backspace}', '‸<p>a</p>'],
@@ -471,10 +479,7 @@ test('a selected block stays when a key means the window, and goes for what is p
   const editor = await open('a‸\n```\nb\n```\nc');
   await userEvent.keyboard('{Delete}{Alt>}f{/Alt}');
   expect(editor.view.state.doc.toString()).toBe('a\n```\nb\n```\nc');
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', 'x');
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-  editor.view.contentDOM.dispatchEvent(paste);
+  paste(editor.view, 'x');
   expect(editor.text).toBe('a\nx‸\nc');
 });
 
@@ -488,11 +493,18 @@ test.each([
   ['```csv\n‸\n```', '<table><tr><td>x<td>y</table>', 'x\ty', '```csv\nx\ty‸\n```'],
 ])('in %j, what is pasted from elsewhere means the same: %j', async (before, html, plain, after) => {
   const editor = await open(before);
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/html', html);
-  clipboardData.setData('text/plain', plain);
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-  editor.view.contentDOM.dispatchEvent(paste);
+  paste(editor.view, plain, html);
+  expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['https://a.test/b', 'see [this](https://a.test/b) x‸'],
+  ['https://a.test/b is down', 'see https://a.test/b is down x‸'],
+])('%j is pasted over a word, and one writes on behind it', async (pasted, after) => {
+  const editor = await open('see this‸');
+  await userEvent.keyboard('{Control>}{Shift>}{ArrowLeft}{/Shift}{/Control}');
+  paste(editor.view, pasted);
+  await type(' x');
   expect(editor.text).toBe(after);
 });
 

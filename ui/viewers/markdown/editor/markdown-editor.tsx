@@ -41,6 +41,7 @@ import { markdownFormatHotkeys } from '../editing/format-hotkeys.ts';
 import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { markdownJoinedFormats } from '../editing/joined-formats.ts';
 import { markdownJoinedLines } from '../editing/joined-lines.ts';
+import { markdownPastedAddress } from '../editing/pasted-address.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
 import { markdownRichPaste } from '../editing/rich-paste.ts';
 import { repeatedPressSelection } from '../live-preview/repeated-press.ts';
@@ -104,7 +105,11 @@ const DIALECTS: Readonly<Record<MarkdownDialectId, Dialect>> = {
 
 function createDialect(dialect: MarkdownDialectId): Dialect {
   const features = getMarkdownFeatureComposition(dialect);
-  const language = [markdownDialectFacet.of(dialect), markdownLanguageExtension(features)];
+  const language = [
+    markdownDialectFacet.of(dialect),
+    markdownLanguageExtension(features),
+    markdownPastedAddress,
+  ];
   return { language, livePreview: createLivePreview(features) };
 }
 
