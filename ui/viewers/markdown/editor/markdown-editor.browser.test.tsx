@@ -490,6 +490,7 @@ test.each([
   ['`a ‸`', '<b>x</b>', 'x', '`a x‸`'],
   ['---\ntitle: ‸\n---', '<b>x</b>', 'x', '---\ntitle: x‸\n---'],
   ['a ‸', '<table><tr><td>x*</table>', 'x*\r\n', 'a x*‸'],
+  ['*a*‸', '', '* b\n* c', '*a*\n* b\n* c‸'],
   ['```csv\n‸\n```', '<table><tr><td>x<td>y</table>', 'x\ty', '```csv\nx\ty‸\n```'],
 ])('in %j, what is pasted from elsewhere means the same: %j', async (before, html, plain, after) => {
   const editor = await open(before);
