@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, futimesSync, openSync, writeFileSync, writeSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -42,22 +42,6 @@ test('a file that another program has just emptied is read when it is full again
   writeFileSync(file, 'new'); // in one step
   expect((await read).content).toBe('new');
 });
-
-test.runIf(process.platform === 'linux')(
-  'a file into which another program writes slowly is read when that is done',
-  async () => {
-    const file = openSync(path.join(root, 'a.txt'), 'w');
-    const soon = Date.now() / 1000 + 60;
-    futimesSync(file, soon, soon);
-    const read = readWorkspaceTextFile(root, 'a.txt');
-    for (const word of ['new ', 'text']) {
-      await delay(word === 'new ' ? 100 : 10);
-      writeSync(file, word);
-    }
-    closeSync(file);
-    expect((await read).content).toBe('new text');
-  },
-);
 
 test('a save follows the version that was read', async () => {
   await writeFile(path.join(root, 'unknown.kind'), 'one');

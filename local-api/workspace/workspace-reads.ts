@@ -10,7 +10,6 @@ import { formatFileSize } from '../files/format-file-size.ts';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
-import { isOpenForWriting } from '../files/open-for-writing.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -42,8 +41,6 @@ export async function statWorkspaceFile(
 
 /** Many programs empty a file before they write it anew. Nobody wants to see it then, or have it taken for a change. */
 const REWRITE_MS = 30;
-/** A program that keeps a log open never finishes it. */
-const MOST_LOOKS = 10;
 
 /** A document for editing, or what it takes to read one. A save names the version that this read has given. */
 export async function readWorkspaceTextFile(
@@ -71,40 +68,20 @@ type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
   readonly encoding: TextEncoding | null;
 };
 
-async function readShortText(filePath: string, status: Stats): Promise<ReadText> {
-  const bytes = await readFinished(filePath, status);
+async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promise<ReadText> {
+  const read = () => inHeldFolder(filePath, (file) => readRegularFile(file, MAX_EDITOR_BYTES));
+  let bytes = await read();
+  const wasJustWritten = size > 0 || Date.now() - mtimeMs < REWRITE_MS;
+  if (bytes.length === 0 && wasJustWritten) {
+    await delay(REWRITE_MS);
+    bytes = await read();
+  }
   return {
     content: decodeText(bytes),
     encoding: findTextEncoding(bytes),
     size: formatFileSize(bytes.length),
     version: getWorkspaceFileVersion(bytes),
   };
-}
-
-/** Waits for a program that is just writing, until it has closed the file, or pauses. */
-async function readFinished(filePath: string, { size, mtimeMs }: Stats): Promise<Uint8Array> {
-  let isBusy = Date.now() - mtimeMs < REWRITE_MS;
-  let before: Uint8Array | null = null;
-  for (let looks = 1; ; looks += 1) {
-    const mayGoOn = isBusy && (await isBeingWritten(filePath)); // first: whoever closes it then has written all
-    const bytes = await inHeldFolder(filePath, (file) => readRegularFile(file, MAX_EDITOR_BYTES));
-    const isEmptied = bytes.length === 0 && (isBusy || size > 0);
-    const isPause = !isEmptied && before !== null && bytes.equals(before);
-    const isFinished = isPause || !(mayGoOn || (isEmptied && looks === 1));
-    if (isFinished || looks === MOST_LOOKS) return bytes;
-    isBusy = true;
-    before = bytes;
-    await delay(REWRITE_MS);
-  }
-}
-
-async function isBeingWritten(filePath: string): Promise<boolean> {
-  const file = await inHeldFolder(filePath, openRegularFile);
-  try {
-    return await isOpenForWriting(file);
-  } finally {
-    await file.close();
-  }
 }
 
 /** Zeros tell what is no text, and they come early. */
