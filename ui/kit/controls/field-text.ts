@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 
@@ -30,6 +31,20 @@ export function changeFieldText(field: ChangeableField, changes: readonly TextCh
   }
   if (isCaret || end < start) end = start;
   if (field.selectionStart !== start || field.selectionEnd !== end) field.setSelectionRange(start, end);
+}
+
+/**
+ * Does one step of the history, and puts the caret behind what that has changed in the field, where the user writes on.
+ * False when the field's text is still the same.
+ */
+export function moveHistoryInField(field: HTMLTextAreaElement, move: () => void): boolean {
+  const before = field.value;
+  flushSync(move);
+  const change = findTextChange(before, field.value);
+  if (!change) return false;
+  const behind = change.from + change.insert.length;
+  field.setSelectionRange(behind, behind);
+  return true;
 }
 
 /** The new text after somebody has written in its field, which knows only one kind of line break. */

@@ -64,6 +64,19 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
   expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
 });
 
+test('whoever takes back a deletion writes on behind it, and sees the cell also after scrolling away', async () => {
+  const port = open(`id,name\n1,beans\n${'2,peas\n'.repeat(1000)}`);
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('{End}{Backspace}{Backspace}{Control>}z{/Control}');
+  scroller().scrollTop = 15_000;
+  await frames();
+  await userEvent.keyboard('!');
+  await frames();
+  expect(port.readSnapshot().content).toContain('\n1,beans!\n');
+  const header = document.querySelector('thead')!.getBoundingClientRect();
+  expect(document.activeElement!.getBoundingClientRect().top).toBeGreaterThanOrEqual(header.bottom);
+});
+
 test('the menu of a row stands for that row, whatever others put above it meanwhile', async () => {
   const port = open('id,name\n1,beans\n2,peas\n3,leeks\n');
   await userEvent.click(cell(2, 2), { button: 'right' });

@@ -13,7 +13,7 @@ import {
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
-import { readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
+import { moveHistoryInField, readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
 import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
 import type { EditorViewItem } from '../pane-menu/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
@@ -49,6 +49,8 @@ export interface CsvTableEditorProps extends CsvDocumentProps {
 const ROW_SIZE = 31;
 const GUTTER_WIDTH = 48;
 const DIGIT_WIDTH = 8;
+/** In a cell. */
+const SPACE_ABOVE_TEXT = 6;
 
 /** Shows a text of cells as a table, of which it draws only what can be seen. */
 export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
@@ -81,6 +83,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
   const active = useActiveCell(model, state);
   const { place: activePlace } = active;
+  const isInHeader = activePlace !== null && activePlace.rowIndex < headerRows;
   useRetainedEditorScroll('csv:scroll', scrollRef); // first: what is seen there is drawn at once
   const viewport = useTabularViewport({
     scrollRef,
@@ -154,7 +157,11 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     const isCommand = event.ctrlKey || event.metaKey;
     if (isCommand && (key === 'z' || key === 'y')) {
       event.preventDefault();
-      if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();
+      const move = (): void => {
+        if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();
+      };
+      if (event.target instanceof HTMLTextAreaElement) moveHistoryInField(event.target, move);
+      else move();
       setCellTaken(false); // it may be there again
     } else if (key === 'enter' && event.target instanceof HTMLTextAreaElement) {
       openReference(event);
@@ -209,6 +216,11 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
         ref={scrollRef}
         className="csv-table-editor__scroll"
         data-mv-scrollbar="content"
+        style={{
+          // The browser scrolls to where somebody types, which must not be below the header or the row numbers.
+          scrollPaddingBlockStart: isInHeader ? 0 : headerRows * rowSize + SPACE_ABOVE_TEXT,
+          scrollPaddingInlineStart: hasRowNumbers ? gutterSize : 0,
+        }}
         tabIndex={-1}
         onKeyDown={onKeyDown}
         onClick={openReference}
