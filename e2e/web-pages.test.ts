@@ -59,6 +59,9 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await page.getByText('One line').click({ position: { x: 20, y: 8 } });
   await expect.poll(() => input.inputValue()).toBe('Another line');
   await input.press('End');
+  await window.keyboard.type('?');
+  await expect.poll(read).toBe(joined.replace('line', 'line?'));
+  await window.keyboard.press('Control+z');
   await window.keyboard.type('!');
   await expect.poll(read).toBe(joined.replace('line', 'line!'));
   await input.press('Escape');

@@ -119,9 +119,14 @@ export function EditedPage(props: EditedPageProps): ReactNode {
 
   function moveHistory(direction: 'undo' | 'redo'): void {
     if (!finishInput()) return;
+    const move = (): void => void session.model.moveHistory(direction);
+    if (typing && input.current?.moveHistory(move)) {
+      send({ type: 'patch', patches: [session.showText(typing.id)] });
+      return; // whoever has taken back a word writes on there
+    }
+    if (!input.current) move();
     setTyping(null);
-    frame.current?.focus();
-    session.model.moveHistory(direction); // a new page follows
+    frame.current?.focus(); // a new page follows
   }
 
   function change(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): void {

@@ -10,7 +10,7 @@ import {
   type Ref,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { changeFieldText } from '../../../kit/controls/field-text.ts';
+import { changeFieldText, moveHistoryInField } from '../../../kit/controls/field-text.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChanges } from '#shared/files/text-changes.ts';
@@ -24,6 +24,8 @@ export interface TextInputPort {
   /** Before the document leaves. Throws what its user has to do first. */
   readonly write: () => void;
   readonly join: (change: HtmlTextChange) => void;
+  /** Does one step of the document's history. False when that changes another place of the page. */
+  readonly moveHistory: (move: () => void) => boolean;
   /** Takes a key that was pressed before the input had the focus. */
   readonly press: (key: string) => void;
 }
@@ -61,6 +63,16 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     written.current = value;
     return true;
   });
+  /** What the user takes back, or brings back, has nothing of theirs beside it. */
+  const isOwnStep = useRef(false);
+  const moveHistory = useStableEventCallback((move: () => void): boolean => {
+    isOwnStep.current = true;
+    try {
+      return moveHistoryInField(field.current!, move);
+    } finally {
+      isOwnStep.current = false;
+    }
+  });
   const join = useStableEventCallback(({ before, after }: HtmlTextChange) => {
     const input = field.current;
     if (!input || before === after) return;
@@ -68,13 +80,17 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
       waiting.current = { before: waiting.current?.before ?? before, after };
       return;
     }
-    const own = ChangeSet.of([...findTextChanges(before, input.value)], before.length);
-    const foreign = ChangeSet.of([...findTextChanges(before, after)], before.length).map(own);
-    const changes: TextChange[] = [];
-    foreign.iterChanges((from, to, _, __, inserted) =>
-      changes.push({ from, to, insert: inserted.toString() }),
-    );
-    changeFieldText(input, changes);
+    if (isOwnStep.current) {
+      changeFieldText(input, findTextChanges(input.value, after));
+    } else {
+      const own = ChangeSet.of([...findTextChanges(before, input.value)], before.length);
+      const foreign = ChangeSet.of([...findTextChanges(before, after)], before.length).map(own);
+      const changes: TextChange[] = [];
+      foreign.iterChanges((from, to, _, __, inserted) =>
+        changes.push({ from, to, insert: inserted.toString() }),
+      );
+      changeFieldText(input, changes);
+    }
     written.current = after;
     setText(input.value);
   });
@@ -106,7 +122,12 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     else input.select();
     earlyAt.current = input.selectionStart;
   }, [pressed]);
-  useImperativeHandle(port, () => ({ write: finishWriting, join, press }), [finishWriting, join, press]);
+  useImperativeHandle(port, () => ({ write: finishWriting, join, moveHistory, press }), [
+    finishWriting,
+    join,
+    moveHistory,
+    press,
+  ]);
   useEffect(() => () => onComposition(false), [onComposition]);
 
   const compose = (isGoingOn: boolean): void => {

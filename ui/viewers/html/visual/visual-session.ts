@@ -95,10 +95,16 @@ export class HtmlVisualSession {
     } finally {
       this.#isApplying = false;
     }
-    const { attrs, text, keepsSpace } = readHtmlTarget(this.#find(id), this.#changes, model.editorState);
-    if (operation.kind === 'text') return [{ id, kind: 'text', value: text, lineBreaks: !keepsSpace }];
+    if (operation.kind === 'text') return [this.showText(id)];
+    const { attrs } = readHtmlTarget(this.#find(id), this.#changes, model.editorState);
     const name = operation.kind === 'style' ? 'style' : operation.name;
     return [{ id, kind: 'attribute', name, value: attrs.get(name) ?? null }];
+  }
+
+  /** Brings the text of the element on the page up to date. */
+  showText(id: string): HtmlPreviewPatch {
+    const { text, keepsSpace } = readHtmlTarget(this.#find(id), this.#changes, this.model.editorState);
+    return { id, kind: 'text', value: text, lineBreaks: !keepsSpace };
   }
 
   dispose(): void {
