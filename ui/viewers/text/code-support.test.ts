@@ -1,8 +1,9 @@
-import { Text } from '@codemirror/state';
+import { indentUnit } from '@codemirror/language';
+import { EditorState, Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { getIndentGuideCharacterOffsets } from './code-indent-guides.ts';
 import { resolveCodeLanguageKey } from './code-language-support.ts';
-import { findIndentUnit } from './indent-unit.ts';
+import { findIndentUnit, indentLikeText } from './indent-unit.ts';
 
 test.each([
   [null, 'App.TSX', 'tsx'],
@@ -34,4 +35,15 @@ test.each([
   ['  ', ''],
 ])('%j indents %j', (unit, text) => {
   expect(findIndentUnit(Text.of(text.split('\n')))).toBe(unit);
+});
+
+test.each([
+  ['Makefile', '\t'],
+  ['new.py', '    '],
+  ['new.ts', '  '],
+])('an empty %s begins with %j, and goes on like what is pasted into it', (name, usual) => {
+  const empty = EditorState.create({ extensions: indentLikeText(name) });
+  expect(empty.facet(indentUnit)).toBe(usual);
+  const pasted = empty.update({ changes: { from: 0, insert: 'a:\n   b\n' } }).state;
+  expect(pasted.facet(indentUnit)).toBe('   ');
 });

@@ -62,7 +62,6 @@ const codeEditing: Extension = [
   highlightActiveLine(),
   highlightSelectionMatches({ minSelectionLength: 2 }),
   highlightTrailingWhitespace(),
-  indentLikeText,
   codeIndentGuides,
   fadedEdges,
   syntaxHighlighting(marroCodeHighlightStyle),
@@ -78,14 +77,16 @@ export function TextViewCodeEditor(props: TextViewCodeEditorProps): ReactNode {
   const codeLanguage = useCodeLanguage(languageKey);
   const label = useTextLabel(props);
   const invitation = t('editor.text.placeholder');
+  const indentation = useMemo(() => indentLikeText(nodeName), [nodeName]);
   const settings = useMemo(
     () => [
       codeLanguage ?? [],
+      indentation,
       EditorView.contentAttributes.of({ 'aria-label': label, ...(isProse && { lang: locale }) }),
       isProse ? proseLines : [],
       isProse && !readOnly ? placeholder(invitation) : [],
     ],
-    [codeLanguage, label, locale, isProse, readOnly, invitation],
+    [codeLanguage, indentation, label, locale, isProse, readOnly, invitation],
   );
   const host = useTextView(props, codeEditing, settings);
   return (
