@@ -1,5 +1,5 @@
 import { history, historyField } from '@codemirror/commands';
-import { EditorState, type Extension } from '@codemirror/state';
+import { EditorState, type ChangeSet, type Extension } from '@codemirror/state';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 
 interface StoredHistory {
@@ -37,6 +37,24 @@ export function storeTextHistory(state: EditorState): string {
 
 export function restoreTextHistory(stored: string): Extension {
   return restoreHistory(JSON.parse(stored) as StoredHistory);
+}
+
+/** Whether undo or redo would bring whole lines of `text` into the document, such as those that somebody has deleted. */
+export function couldBringLinesOf(text: string, state: EditorState): boolean {
+  const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  let couldBring = false;
+  for (const { changes } of [...done, ...undone]) {
+    changes?.iterChanges((_from, _to, _newFrom, _newTo, inserted) => {
+      const lines = inserted.toString().replace(/^\n+|\n+$/g, '');
+      couldBring ||= lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
+    });
+  }
+  return couldBring;
+}
+
+interface Step {
+  /** Missing where only the selection has changed. */
+  readonly changes?: ChangeSet;
 }
 
 /** Undo comes before redo. */

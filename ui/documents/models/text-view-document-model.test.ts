@@ -93,6 +93,15 @@ test('undo leaves the lines that a program has added at the end, but not those t
   expect(shown).toEqual(['logbook\nentry\n', 'log\nentry\n']);
 });
 
+test('lines that somebody has deleted, and that a program brings back, never stand there twice', () => {
+  const model = new TextViewDocumentModel('one\ntwo\nthree\n');
+  edit(model, { from: 4, to: 14, expectedText: 'two\nthree\n', insert: '' });
+  model.replaceContent('one\ntwo\nthree\n');
+  const shown = [];
+  while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
+  expect(shown).toEqual(['one\n', 'one\ntwo\nthree\n']);
+});
+
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');
   const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));

@@ -22,7 +22,13 @@ import {
   type FileTextForm,
 } from './file-text-form.ts';
 import { differInLayoutOnly, findTextChanges } from '#shared/files/text-changes.ts';
-import { limitTextHistory, restoreTextHistory, storeTextHistory, textHistory } from './text-history.ts';
+import {
+  couldBringLinesOf,
+  limitTextHistory,
+  restoreTextHistory,
+  storeTextHistory,
+  textHistory,
+} from './text-history.ts';
 import { keepRewrittenTextUnselected } from './rewritten-selection.ts';
 import { finishInput } from './unfinished-input.ts';
 
@@ -229,9 +235,9 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
    * more step that undo takes back; but not what a formatter does, since it would do it again at once, nor lines that a
-   * program adds at the end: whoever takes back a word of theirs, further up, would take them out of the file. A space that
-   * they have just typed stays until they go on: a formatter takes it off the end of the line, and the next word would stick
-   * to the last.
+   * program adds at the end: whoever takes back a word of theirs, further up, would take them out of the file. Lines that
+   * the user has deleted are a step also there, or undo would bring them a second time. A space that they have just typed
+   * stays until they go on: a formatter takes it off the end of the line, and the next word would stick to the last.
    */
   readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
     if (this.#retired) throw retiredError();
@@ -242,7 +248,10 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const isFormatting = changes.every(({ from, to, insert }) =>
       differInLayoutOnly(state.doc.sliceString(from, to), insert),
     );
-    const isAddition = next.startsWith(shown) && (shown.endsWith('\n') || next[shown.length] === '\n');
+    const isAddition =
+      next.startsWith(shown) &&
+      (shown.endsWith('\n') || next[shown.length] === '\n') &&
+      !couldBringLinesOf(next.slice(shown.length), state);
     const hasHistory = undoDepth(state) + redoDepth(state) > 0;
     const isStep = hasHistory && !isFormatting && (isWanted || !isAddition);
     this.#editGroup = null;

@@ -131,7 +131,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     };
     const isAddition = isInPlace && old.every(isKept);
     const steps = [...this.#undo, ...this.#redo];
-    const staysForAll = !isWanted && isAddition && steps.every((step) => keepsForm(step, delimiter));
+    const below = new Set(isAddition ? rows.slice(old.length).map(({ source }) => source) : []);
+    const staysForAll = !isWanted && isAddition && steps.every((step) => leavesBelow(step, below, delimiter));
     if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };
@@ -274,11 +275,18 @@ function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): re
   });
 }
 
-/** Rows that come to stand below the table fit there also when the step is taken back. */
-function keepsForm({ before, after }: Step, delimiter: DelimitedTextDelimiter): boolean {
+/**
+ * Whether rows that come to stand below the table fit there also when the step is taken back. It must not bring any of them a
+ * second time, as it would after somebody has deleted them.
+ */
+function leavesBelow(
+  { before, after }: Step,
+  below: ReadonlySet<string>,
+  delimiter: DelimitedTextDelimiter,
+): boolean {
   const rows = [...before.rows, ...after.rows];
   const isSame = before.columns === after.columns && before.hasSource === after.hasSource;
-  return isSame && rows.every((row) => row.delimiter === delimiter);
+  return isSame && rows.every((row) => row.delimiter === delimiter && !below.has(row.source));
 }
 
 const isJoinable = (kind: string): boolean => kind === REPLACEMENT || kind.startsWith('cell:');
