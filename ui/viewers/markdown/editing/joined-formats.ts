@@ -2,8 +2,8 @@ import { EditorState, type ChangeSpec } from '@codemirror/state';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 
 /** A star before a space begins an item. */
-const MARKS_AT_START = /^[*_~`]+(?=\S)/;
-const MARKS_AT_END = /(?<=\S)[*_~`]+$/;
+const MARKS_AT_START = /^[*_~`]+(?![\s*_~`])/;
+const MARKS_AT_END = /(?<![\s*_~`])[*_~`]+$/;
 
 /**
  * What is copied has the marks of its formats. Where it comes right beside words of the same format, such as those from which
