@@ -97,7 +97,7 @@ test('whoever closes in the middle of a word finds everything again', async () =
   expect(read('letter.txt')).toBe(`${LETTER} Unfin`);
   expect(read('code.ts')).toBe(CODE);
 
-  const again = await startApplication({ folder });
+  const again = await startApplication({ folder, arguments: [project] });
   const next = await again.window();
   await until(async () => (await scrollTop(next)) > 1000);
   await next.locator('.cm-content').focus();

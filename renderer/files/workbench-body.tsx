@@ -219,9 +219,10 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
       }
     />
   );
+  const shownFolders = folders.map(({ uri }) => uri).join(' '); // the window's own id is new whenever it opens them
   const keepSession = useCallback(
-    (session: DataWorkspaceExplorerSession) => keepExplorerSession(workspace.id, session),
-    [workspace.id],
+    (session: DataWorkspaceExplorerSession) => keepExplorerSession(shownFolders, session),
+    [shownFolders],
   );
 
   return (
@@ -234,7 +235,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
         activePath={activePath}
         onActivePathChange={open}
         onOpenExternalUrl={openAddress}
-        initialExplorerSession={recallExplorerSession(workspace.id)}
+        initialExplorerSession={recallExplorerSession(shownFolders)}
         onExplorerSessionChange={keepSession}
         refreshKey={refreshKey + replaced}
         atomicRefreshKey={replaced}
