@@ -39,14 +39,14 @@ export function restoreTextHistory(stored: string): Extension {
   return restoreHistory(JSON.parse(stored) as StoredHistory);
 }
 
-/** Whether undo or redo would bring whole lines of `text` into the document, such as those that somebody has deleted. */
+/** Whether undo or redo would put whole lines of `text` into the document, such as those that somebody has deleted. */
 export function couldBringLinesOf(text: string, state: EditorState): boolean {
   const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
   let couldBring = false;
   for (const { changes } of [...done, ...undone]) {
-    changes?.iterChanges((_from, _to, _newFrom, _newTo, inserted) => {
+    changes?.iterChanges((from, to, _newFrom, _newTo, inserted) => {
       const lines = inserted.toString().replace(/^\n+|\n+$/g, '');
-      couldBring ||= lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
+      couldBring ||= from === to && lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
     });
   }
   return couldBring;

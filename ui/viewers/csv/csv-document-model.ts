@@ -286,7 +286,8 @@ function leavesBelow(
 ): boolean {
   const rows = [...before.rows, ...after.rows];
   const isSame = before.columns === after.columns && before.hasSource === after.hasSource;
-  return isSame && rows.every((row) => row.delimiter === delimiter && !below.has(row.source));
+  const doubles = before.rows.length !== after.rows.length && rows.some(({ source }) => below.has(source));
+  return isSame && !doubles && rows.every((row) => row.delimiter === delimiter);
 }
 
 const isJoinable = (kind: string): boolean => kind === REPLACEMENT || kind.startsWith('cell:');
