@@ -106,10 +106,12 @@ function findBrought(
   transaction.changes.iterChanges((_from, _to, from, _end, inserted) => {
     let text = inserted.toString();
     for (const { referenceId, name } of missing) {
-      const at = text.indexOf(name);
+      // Not in an address of mail, nor where a longer path goes on. Some languages put no space around it.
+      const at = text.search(new RegExp(`(?<!\\w)${RegExp.escape(name)}(?![\\w/-]|\\.\\w)`));
       if (at < 0 || found.some((mention) => mention.referenceId === referenceId)) continue;
-      found.push({ referenceId, start: from + at, end: from + at + name.length });
-      text = text.replace(name, () => ' '.repeat(name.length)); // it stands for no other file
+      const end = at + name.length;
+      found.push({ referenceId, start: from + at, end: from + end });
+      text = text.slice(0, at) + ' '.repeat(name.length) + text.slice(end); // it stands for no other file
     }
   });
   return found;

@@ -89,6 +89,12 @@ test('a file moves along with the words around it', async () => {
   await userEvent.keyboard('first');
   await userEvent.keyboard('{Control>}ax{/Control}');
   expect([text(), conversation.draftReferences()]).toEqual(['', []]);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'ada@plan.md @plan.md/a @plan.mdx'); // means other things
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  field.element().dispatchEvent(paste);
+  expect(chips()).toEqual([]);
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}');
   await userEvent.keyboard('Please: {Control>}v{/Control}');
   expect([text(), chips()]).toEqual(['Please: Read @plan.md first', ['@plan.md']]);
   await userEvent.keyboard('{Control>}z{/Control}');
