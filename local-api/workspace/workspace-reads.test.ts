@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { closeSync, openSync, writeFileSync, writeSync } from 'node:fs';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
 import { readWorkspaceBinaryFileVersion } from './workspace-file-bytes.ts';
@@ -42,6 +42,24 @@ test('a file that another program has just emptied is read when it is full again
   writeFileSync(file, 'new'); // in one step
   expect((await read).content).toBe('new');
 });
+
+test.runIf(process.platform === 'linux')(
+  'no half of a text is read, whenever another program begins to write it',
+  async () => {
+    for (let turns = 0; turns < 40; turns += 1) {
+      await writeFile(path.join(root, 'a.txt'), 'old');
+      await utimes(path.join(root, 'a.txt'), 1, 1);
+      const read = readWorkspaceTextFile(root, 'a.txt');
+      for (let turn = 0; turn < turns; turn += 1) await nextTurn();
+      const file = openSync(path.join(root, 'a.txt'), 'w');
+      writeSync(file, 'new ');
+      await delay(5);
+      writeSync(file, 'text');
+      closeSync(file);
+      expect(['old', 'new text']).toContain((await read).content);
+    }
+  },
+);
 
 test('a save follows the version that was read', async () => {
   await writeFile(path.join(root, 'unknown.kind'), 'one');

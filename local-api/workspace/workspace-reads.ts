@@ -10,6 +10,7 @@ import { formatFileSize } from '../files/format-file-size.ts';
 import { openFileRange, type FileRange, type RangeRequest } from '../files/open-file-range.ts';
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
+import { isOpenForWriting } from '../files/open-for-writing.ts';
 import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import { codedError } from '#shared/coded-error.ts';
@@ -39,7 +40,7 @@ export async function statWorkspaceFile(
   };
 }
 
-/** Many programs empty a file before they write it anew. Nobody wants to see it then, or have it taken for a change. */
+/** Many programs empty a file and write it anew. Nobody wants to see half of it, or have that taken for a change. */
 const REWRITE_MS = 30;
 
 /** A document for editing, or what it takes to read one. A save names the version that this read has given. */
@@ -68,13 +69,11 @@ type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
   readonly encoding: TextEncoding | null;
 };
 
-async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promise<ReadText> {
-  const read = () => inHeldFolder(filePath, (file) => readRegularFile(file, MAX_EDITOR_BYTES));
-  let bytes = await read();
-  const wasJustWritten = size > 0 || Date.now() - mtimeMs < REWRITE_MS;
-  if (bytes.length === 0 && wasJustWritten) {
+async function readShortText(filePath: string, { size }: Stats): Promise<ReadText> {
+  let { bytes, isFinished } = await inHeldFolder(filePath, readWithSigns);
+  if (!isFinished || (bytes.length === 0 && size > 0)) {
     await delay(REWRITE_MS);
-    bytes = await read();
+    ({ bytes } = await inHeldFolder(filePath, readWithSigns)); // nobody waits longer: some programs write all the time
   }
   return {
     content: decodeText(bytes),
@@ -82,6 +81,23 @@ async function readShortText(filePath: string, { size, mtimeMs }: Stats): Promis
     size: formatFileSize(bytes.length),
     version: getWorkspaceFileVersion(bytes),
   };
+}
+
+/** Also tells whether a program seems to be in the middle of writing. */
+async function readWithSigns(heldPath: string) {
+  const now = Date.now();
+  const file = await openRegularFile(heldPath);
+  try {
+    const before = await file.stat();
+    const bytes = await readRegularFile(heldPath, MAX_EDITOR_BYTES);
+    const hasWriter = await isOpenForWriting(file);
+    const { mtimeMs, size } = await file.stat(); // in this order: whoever has closed it by now has written before
+    const isChanged = mtimeMs !== before.mtimeMs || size !== before.size;
+    const signs = [now - mtimeMs < REWRITE_MS, hasWriter, size === 0]; // each alone means little
+    return { bytes, isFinished: !isChanged && signs.filter(Boolean).length < 2 };
+  } finally {
+    await file.close();
+  }
 }
 
 /** Zeros tell what is no text, and they come early. */
