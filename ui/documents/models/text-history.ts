@@ -1,4 +1,4 @@
-import { history, historyField } from '@codemirror/commands';
+import { history, historyField, isolateHistory } from '@codemirror/commands';
 import { EditorState, type ChangeSet, type Extension } from '@codemirror/state';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 
@@ -7,7 +7,13 @@ interface StoredHistory {
   readonly undone: readonly unknown[];
 }
 
-export const textHistory: Extension = history({ minDepth: DOCUMENT_HISTORY_POLICY.maxEntries });
+export const textHistory: Extension = [
+  history({ minDepth: DOCUMENT_HISTORY_POLICY.maxEntries }),
+  // What is typed right behind a pasted text goes without it.
+  EditorState.transactionExtender.of((transaction) =>
+    transaction.isUserEvent('input.paste') ? { annotations: isolateHistory.of('full') } : null,
+  ),
+];
 
 /** Enough for some hours of typing: only what was taken out of a text is kept in words. */
 const MAX_BYTES_WITHOUT_TEXT = 32 * 1024;

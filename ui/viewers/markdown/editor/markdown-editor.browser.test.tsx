@@ -507,6 +507,8 @@ test.each([
   paste(editor.view, pasted);
   await type(' x');
   expect(editor.text).toBe(after);
+  undo(editor.view);
+  expect(editor.text).toBe(after.replace(' x', '')); // and not without what was pasted
 });
 
 test.each([

@@ -49,37 +49,34 @@ export class CellField implements EditableField {
   }
 
   setSelectionRange(from: number, to: number): void {
+    if (document.activeElement !== this.element) return; // it would take the focus from a menu
     const [anchor, head] = [this.#findPlace(from), this.#findPlace(to)];
     getSelection()?.setBaseAndExtent(...anchor, ...head);
   }
 
   setRangeText(text: string, from: number, to: number, mode: 'end' | 'preserve'): void {
     const { value } = this;
-    const selection = this.#readSelection();
+    const [anchor, head] = this.#readSelection();
     const move = (place: number) =>
       place <= from ? place : place >= to ? place + text.length - (to - from) : from + text.length;
     this.#show(value.slice(0, from) + text + value.slice(to));
     if (mode === 'end') this.setSelectionRange(from + text.length, from + text.length);
-    else this.#restoreSelection(selection.map(move));
+    else this.setSelectionRange(move(anchor), move(head));
   }
 
   /** Draws the text anew, as it looks now. */
   redraw(): void {
-    const selection = this.#readSelection();
+    const [anchor, head] = this.#readSelection();
     const drawing = document.createElement('div');
     drawing.append(this.#draw(this.value));
     this.element.normalize();
     if (drawing.innerHTML === this.element.innerHTML) return;
     this.element.replaceChildren(...drawing.childNodes);
-    this.#restoreSelection(selection);
+    this.setSelectionRange(anchor, head);
   }
 
   #show(text: string): void {
     this.element.replaceChildren(this.#draw(text));
-  }
-
-  #restoreSelection([anchor, head]: readonly number[]): void {
-    if (document.activeElement === this.element) this.setSelectionRange(anchor!, head!);
   }
 
   /** Anchor and head. */

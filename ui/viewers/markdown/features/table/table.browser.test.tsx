@@ -191,6 +191,15 @@ test('rows and columns move with their handles, the menu changes them, and undo 
   expect(editor.text).toBe(`${TABLE}\n`);
 });
 
+test('whoever moves a row by the menu of a cell writes on in that cell', async () => {
+  const editor = await open(`${TABLE}\n`);
+  await userEvent.click(cell(1, 0));
+  await userEvent.click(cell(1, 0), { button: 'right' });
+  await userEvent.click(page.getByRole('menuitem', { name: 'Move row down' }));
+  await press('!');
+  expect(editor.text).toBe('| a | b |\n|---|---|\n| 3 | **4** 5 |\n| 1! | 2 |\n');
+});
+
 test('a menu goes when others change the table, since its row may be another one by then', async () => {
   const editor = await open(`${TABLE}\n`);
   await userEvent.click(cell(2, 0), { button: 'right' });
