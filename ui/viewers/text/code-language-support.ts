@@ -1,6 +1,7 @@
-import { LanguageDescription } from '@codemirror/language';
+import type { CloseBracketConfig } from '@codemirror/autocomplete';
+import { LanguageDescription, type Language } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import type { Extension } from '@codemirror/state';
+import { EditorState, type Extension } from '@codemirror/state';
 
 /** The languages that code is highlighted in, each with the name under which its support is loaded. */
 const LANGUAGES = {
@@ -75,9 +76,22 @@ export function getLoadedCodeLanguage(key: CodeLanguageKey): Extension | undefin
 export async function loadCodeLanguageExtension(key: CodeLanguageKey): Promise<Extension> {
   const name = LANGUAGES[key];
   const description = name === null ? null : LanguageDescription.matchLanguageName(languages, name, false);
-  const extension = loadedLanguages.get(key) ?? (await description?.load()) ?? [];
-  loadedLanguages.set(key, extension);
-  return extension;
+  const support = loadedLanguages.has(key) ? null : await description?.load();
+  if (support) loadedLanguages.set(key, leaveTypingAlone(support.language));
+  return loadedLanguages.get(key) ?? [];
+}
+
+/**
+ * Whoever writes the end of an element or of a docstring in full gets just that. The languages' own support adds ends of
+ * elements, and quotes by threes, which nobody can write over.
+ */
+function leaveTypingAlone(language: Language): Extension {
+  const [closing] = EditorState.create({ extensions: language }).languageDataAt<CloseBracketConfig>(
+    'closeBrackets',
+    0,
+  );
+  const brackets = closing?.brackets?.filter(({ length }) => length === 1);
+  return [language, brackets ? language.data.of({ closeBrackets: { ...closing, brackets } }) : []];
 }
 
 function normalizeLanguage(language: string | null | undefined): CodeLanguageKey | null {

@@ -179,6 +179,18 @@ test('Tab indents, and after Escape it leaves', async () => {
 });
 
 test.each([
+  ['new.py', '"""Doubles it."""; x = f"it"'],
+  ['new.tsx', '<b className="x">it</b>;'],
+  ['new.svg', '<g><a>x</a></g>'],
+])('what is typed in full into %s stands there just so', async (name, text) => {
+  const { view } = open('', TextViewCodeEditor, name);
+  await expect.poll(() => document.querySelector('[data-document-surface-ready=true]')).not.toBeNull();
+  view.focus();
+  await userEvent.keyboard(text);
+  expect(view.state.doc.toString()).toBe(text);
+});
+
+test.each([
   ['one line of 5 MB', 'x = "y"; '.repeat(560_000)],
   ['200,000 lines', 'x = 1;\n'.repeat(200_000)],
   ['5,000 pairs of direction marks', '\u202e\u2066'.repeat(5000)],
