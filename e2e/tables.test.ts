@@ -65,3 +65,16 @@ test('rows and columns move, come and go, and undo brings the file back', async 
     return readFileSync(file, 'utf8') === before;
   });
 });
+
+test('whoever makes a table writes its first heading at once', async () => {
+  const project = makeTestFolder();
+  const application = await startApplication({ arguments: [project] });
+  const page = await application.window();
+  await page.getByRole('button', { name: 'New file or folder' }).click();
+  await page.getByRole('menuitem', { name: 'Table' }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill('stock');
+  await page.keyboard.press('Enter');
+  await page.locator('[aria-label="Heading of column 1"]:focus').waitFor();
+  await page.keyboard.type('id');
+  await vi.waitUntil(() => readFileSync(path.join(project, 'stock.csv'), 'utf8').startsWith('id,'));
+});

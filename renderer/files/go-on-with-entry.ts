@@ -1,6 +1,5 @@
-import { findEntrance } from '#ui/editor-area/document-view/find-entrance.ts';
+import { findEntrance, goToEntrance } from '#ui/editor-area/document-view/find-entrance.ts';
 import { typeInto } from '#ui/editor-area/document-view/type-into.ts';
-import { focusPlace } from '#ui/kit/overlays/focus.ts';
 
 /** How long to wait for the entry to appear. After that the user may be doing something else. */
 const SHOWN_MS = 1000;
@@ -27,7 +26,7 @@ export function goOnWithEntry(
     const target = isDocument ? entrance : find(`[data-explorer-path="${name}"]`);
     if (!target || find('[data-desktop-dialog-root]')) return;
     stop();
-    focusPlace(target);
+    goToEntrance(target);
     const text = typedAhead?.value ?? '';
     if (waiting) waiting.value = text + waiting.value;
     else typeInto(target, text);

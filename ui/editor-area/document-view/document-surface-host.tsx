@@ -8,9 +8,9 @@ import {
   type ReactNode,
 } from 'react';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
-import { focusPlace, focusQuietly } from '../../kit/overlays/focus.ts';
+import { focusQuietly } from '../../kit/overlays/focus.ts';
 import './document-surface-host.css';
-import { findEntrance } from './find-entrance.ts';
+import { findEntrance, goToEntrance } from './find-entrance.ts';
 import { typeInto } from './type-into.ts';
 
 export interface DocumentSurfaceHostProps {
@@ -117,7 +117,7 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
       return;
     }
     const entrance = findEntrance(surface);
-    if (focused === typedAhead) focusPlace(entrance); // else somebody has gone somewhere else meanwhile
+    if (focused === typedAhead) goToEntrance(entrance); // else somebody has gone somewhere else meanwhile
     typeInto(entrance, text);
   }
 
