@@ -1,5 +1,6 @@
 import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
+import type { SyntaxNode } from '@lezer/common';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
 import { isOrdered, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
@@ -103,12 +104,20 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
         return [
           { from, to, insert: indentation + marker },
           ...shiftLines(state, line, movedTo, quote, shift),
+          ...(shift < 0 && node ? countBelowAnew(state, node) : []),
         ];
       },
       { mustChange: true, userEvent: 'input.items' },
     );
     return change(view);
   };
+}
+
+/** What follows an item that moves out becomes a list in it. */
+function countBelowAnew({ selection }: EditorState, item: SyntaxNode): readonly ChangeSpec[] {
+  const mark = item.nextSibling?.getChild('ListMark');
+  const isLeft = mark && item.parent?.name === 'OrderedList' && mark.from > selection.main.to;
+  return isLeft ? [{ from: mark.from, to: mark.to - 1, insert: '1' }] : [];
 }
 
 /** The ones below the first, within the same quotes. */

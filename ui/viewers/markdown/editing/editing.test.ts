@@ -105,6 +105,12 @@ test.each([
   ['- a\n  - |b', ['Shift-Tab'], '- a\n- |b'],
   ['- a\n- b|\n  - c\n\n  d\n- e', ['Tab'], '- a\n  - b|\n    - c\n\n    d\n- e'],
   ['- a\n  - b|\n    - c', ['Shift-Tab'], '- a\n- b|\n  - c'],
+  [
+    '1. a\n   1. b\n   2. c|\n   3. d\n   4. e\n2. f',
+    ['Shift-Tab'],
+    '1. a\n   1. b\n2. c|\n   1. d\n   2. e\n3. f',
+  ],
+  ['1. a\n   1. b\n   2. |c\n   3. d|', ['Shift-Tab'], '1. a\n   1. b\n2. |c\n3. d|'],
   ['- [X](x.com)|', ['Mod-Enter'], '- [X](x.com)|'], // a link is no task
   ['> - a\n> - b|', ['Tab'], '> - a\n>   - b|'],
   ['1. a\n2. b|\n   - c\n3. d', ['Alt-ArrowUp'], '1. b|\n   - c\n2. a\n3. d'],
