@@ -36,6 +36,7 @@ import { drawnSelection } from './drawn-selection.ts';
 import { fadedEdges } from './faded-edges.ts';
 import { indentLikeText } from './indent-unit.ts';
 import { ownLineDirections } from './line-directions.ts';
+import { typedClosingTag } from './typed-closing-tag.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
 
@@ -57,6 +58,7 @@ const codeEditing: Extension = [
   indentOnInput(),
   bracketMatching(),
   closeBrackets(),
+  typedClosingTag,
   rectangularSelection(),
   crosshairCursor(),
   highlightActiveLine(),
