@@ -115,7 +115,9 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
 
 /** What follows an item that moves out becomes a list in it. */
 function countBelowAnew({ selection }: EditorState, item: SyntaxNode): readonly ChangeSpec[] {
-  const mark = item.nextSibling?.getChild('ListMark');
+  let next = item.nextSibling;
+  while (next && next.name !== 'ListItem') next = next.nextSibling; // the sign of a quote may stand between
+  const mark = next?.getChild('ListMark');
   const isLeft = mark && item.parent?.name === 'OrderedList' && mark.from > selection.main.to;
   return isLeft ? [{ from: mark.from, to: mark.to - 1, insert: '1' }] : [];
 }

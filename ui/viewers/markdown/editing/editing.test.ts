@@ -110,6 +110,7 @@ test.each([
     ['Shift-Tab'],
     '1. a\n   1. b\n2. c|\n   1. d\n   2. e\n3. f',
   ],
+  ['> 1. a\n>    1. b|\n>    2. c', ['Shift-Tab'], '> 1. a\n> 2. b|\n>    1. c'],
   ['1. a\n   1. b\n   2. |c\n   3. d|', ['Shift-Tab'], '1. a\n   1. b\n2. |c\n3. d|'],
   ['- [X](x.com)|', ['Mod-Enter'], '- [X](x.com)|'], // a link is no task
   ['> - a\n> - b|', ['Tab'], '> - a\n>   - b|'],
