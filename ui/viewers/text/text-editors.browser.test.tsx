@@ -10,7 +10,6 @@ import { TextViewDocumentModel } from '../../documents/models/text-view-document
 import { EditorFindHost } from '../find/editor-find-host.tsx';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
-import { loadCodeLanguageExtension } from './code-language-support.ts';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
 import { textViewViewportLayout } from './viewport-layout.ts';
 import { TextViewCodeEditor } from './text-view-code-editor.tsx';
@@ -112,16 +111,6 @@ test('a document comes back as it was left', async () => {
   await frames();
   expect({ ...firstVisible(document.view), head: document.view.state.selection.main.head }).toEqual(before);
   expect(folded()).toBe(1);
-});
-
-test('whoever writes the tags of a page themselves has each one once', async () => {
-  const { view } = open('', TextViewCodeEditor, 'a.html');
-  await loadCodeLanguageExtension('html');
-  await frames();
-  view.focus();
-  const typed = '<div><ul><li>a</li><li>b</li></ul><div>c</div></div>';
-  await userEvent.keyboard(typed);
-  expect(view.state.doc.toString()).toBe(typed);
 });
 
 test('a text that belongs to another editor can be edited here too, and stays there', async () => {

@@ -36,7 +36,6 @@ import { drawnSelection } from './drawn-selection.ts';
 import { fadedEdges } from './faded-edges.ts';
 import { indentLikeText } from './indent-unit.ts';
 import { ownLineDirections } from './line-directions.ts';
-import { typedClosingTag } from './typed-closing-tag.ts';
 import { useTextLabel } from './use-text-label.ts';
 import { useTextView, type TextViewProps } from './use-text-view.ts';
 
@@ -58,7 +57,6 @@ const codeEditing: Extension = [
   indentOnInput(),
   bracketMatching(),
   closeBrackets(),
-  typedClosingTag,
   rectangularSelection(),
   crosshairCursor(),
   highlightActiveLine(),
