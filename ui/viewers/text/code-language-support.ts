@@ -83,14 +83,17 @@ export async function loadCodeLanguageExtension(key: CodeLanguageKey): Promise<E
 
 /**
  * Whoever writes the end of an element or of a docstring in full gets just that. The languages' own support adds ends of
- * elements, and quotes by threes, which nobody can write over.
+ * elements, and quotes by threes, which nobody can write over. In a shell script quotes lie within quotes, as in
+ * `"$(basename "$file")"`, so that no quote tells whether it is the last.
  */
 function leaveTypingAlone(language: Language): Extension {
   const [closing] = EditorState.create({ extensions: language }).languageDataAt<CloseBracketConfig>(
     'closeBrackets',
     0,
   );
-  const brackets = closing?.brackets?.filter(({ length }) => length === 1);
+  const brackets = closing?.brackets?.filter((bracket) =>
+    language.name === 'shell' ? '([{'.includes(bracket) : bracket.length === 1,
+  );
   return [language, brackets ? language.data.of({ closeBrackets: { ...closing, brackets } }) : []];
 }
 

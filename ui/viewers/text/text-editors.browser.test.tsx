@@ -180,6 +180,7 @@ test('Tab indents, and after Escape it leaves', async () => {
 
 test.each([
   ['new.py', '"""Doubles it."""; x = f"it"'],
+  ['new.sh', 'name="$(basename "$file")"'],
   ['new.tsx', '<b className="x">it</b>;'],
   ['new.svg', '<g><a>x</a></g>'],
 ])('what is typed in full into %s stands there just so', async (name, text) => {
