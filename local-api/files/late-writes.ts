@@ -76,7 +76,7 @@ async function bring(successor: FileHandle, added: Uint8Array): Promise<number> 
   try {
     return (await successor.write(added)).bytesWritten;
   } catch (error) {
-    if (codeOf(error) === 'ENOSPC') return 0;
+    if (['ENOSPC', 'EDQUOT'].includes(codeOf(error) ?? '')) return 0;
     throw error;
   }
 }

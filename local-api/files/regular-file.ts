@@ -50,16 +50,25 @@ async function holdsPart(file: FileHandle, start: number, expected: Uint8Array):
 export async function readRegularFile(filePath: PathLike, maxBytes: number): Promise<Buffer<ArrayBuffer>> {
   const { file, size } = await openWithSize(filePath);
   try {
-    if (size > maxBytes) throw new Error(`The file has more than ${maxBytes} bytes.`);
-    const bytes = Buffer.allocUnsafeSlow(size);
-    let length = 0;
-    while (length < size) {
-      const { bytesRead } = await file.read(bytes, length, size - length);
-      if (bytesRead === 0) break; // it became shorter meanwhile
-      length += bytesRead;
-    }
-    return bytes.subarray(0, length);
+    return await readOpenFile(file, size, maxBytes);
   } finally {
     await file.close();
   }
+}
+
+/** The first `size` bytes, or fewer when it has become shorter meanwhile. */
+export async function readOpenFile(
+  file: FileHandle,
+  size: number,
+  maxBytes: number,
+): Promise<Buffer<ArrayBuffer>> {
+  if (size > maxBytes) throw new Error(`The file has more than ${maxBytes} bytes.`);
+  const bytes = Buffer.allocUnsafeSlow(size);
+  let length = 0;
+  while (length < size) {
+    const { bytesRead } = await file.read(bytes, length, size - length, length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return bytes.subarray(0, length);
 }

@@ -11,7 +11,7 @@ import { openFileRange, type FileRange, type RangeRequest } from '../files/open-
 import { normalizeEntryPath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
 import { isOpenForWriting } from '../files/open-for-writing.ts';
-import { openRegularFile, readRegularFile } from '../files/regular-file.ts';
+import { openRegularFile, readOpenFile } from '../files/regular-file.ts';
 import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { TextEncoding, WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
@@ -88,13 +88,13 @@ async function readWithSigns(heldPath: string) {
   const now = Date.now();
   const file = await openRegularFile(heldPath);
   try {
-    const before = await file.stat();
-    const bytes = await readRegularFile(heldPath, MAX_EDITOR_BYTES);
-    const hasWriter = await isOpenForWriting(file);
-    const { mtimeMs, size } = await file.stat(); // in this order: whoever has closed it by now has written before
-    const isChanged = mtimeMs !== before.mtimeMs || size !== before.size;
-    const signs = [now - mtimeMs < REWRITE_MS, hasWriter, size === 0]; // each alone means little
-    return { bytes, isFinished: !isChanged && signs.filter(Boolean).length < 2 };
+    const { mtimeMs, size } = await file.stat();
+    const bytes = await readOpenFile(file, size, MAX_EDITOR_BYTES);
+    // Each sign alone means little: many a text is new or empty, and logs stay open.
+    const [isNew, isEmpty] = [now - mtimeMs < REWRITE_MS, size === 0];
+    const isBegun = isNew === isEmpty ? isNew : await isOpenForWriting(file);
+    const after = await file.stat(); // in this order: whoever has closed it by now has written before
+    return { bytes, isFinished: !isBegun && after.mtimeMs === mtimeMs && after.size === size };
   } finally {
     await file.close();
   }
