@@ -10,6 +10,7 @@ import {
 import { Decoration, EditorView, WidgetType, type DecorationSet } from '@codemirror/view';
 import { agentReferenceMentionText } from '#shared/agents/contract/reference-identity.ts';
 import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
+import { findWayOfBroughtText } from '#ui/viewers/text/brought-text.ts';
 import type { DraftReference } from '../references/prompt-draft.ts';
 
 /*
@@ -89,15 +90,13 @@ function mapMentions(mentions: Mentions, { changes, startState, newDoc }: Transa
   });
 }
 
-const BROUGHT = ['input.paste', 'input.drop', 'move.drop'];
-
 /** Who cuts words out, or drags them away, takes their files along to where the words come again. */
 function findBrought(
   transaction: Transaction,
   references: readonly DraftReference[],
   known: Mentions,
 ): Mentions {
-  if (!BROUGHT.some((event) => transaction.isUserEvent(event))) return [];
+  if (!findWayOfBroughtText(transaction)) return [];
   const missing = references
     .filter(({ id }) => known.every(({ referenceId }) => referenceId !== id))
     .map((reference) => ({ referenceId: reference.id, name: agentReferenceMentionText(reference) }))

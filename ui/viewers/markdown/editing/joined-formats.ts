@@ -1,4 +1,5 @@
 import { EditorState, type ChangeSpec } from '@codemirror/state';
+import { findWayOfBroughtText } from '../../text/brought-text.ts';
 import { getMarkdownPlansInRange } from '../plans/plans-in-range.ts';
 
 /** A star before a space begins an item. */
@@ -11,8 +12,7 @@ const MARKS_AT_END = /(?<![\s*_~`])[*_~`]+$/;
  */
 export const markdownJoinedFormats = EditorState.transactionFilter.of((transaction) => {
   const { startState, changes, docChanged } = transaction;
-  const events = ['input.paste', 'input.drop', 'move.drop'];
-  if (!docChanged || !events.some((event) => transaction.isUserEvent(event))) return transaction;
+  if (!docChanged || !findWayOfBroughtText(transaction)) return transaction;
   const doubled: ChangeSpec[] = [];
   changes.iterChanges((from, to, newFrom, newTo, inserted) => {
     if (from !== to) return;

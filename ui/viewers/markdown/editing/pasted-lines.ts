@@ -1,5 +1,6 @@
 import { syntaxTree } from '@codemirror/language';
 import { EditorState, type Text, type Transaction, type TransactionSpec } from '@codemirror/state';
+import { findWayOfBroughtText } from '../../text/brought-text.ts';
 import { closestNode } from '../syntax/closest-node.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -35,8 +36,7 @@ interface Place {
 }
 
 export const markdownPastedLines = EditorState.transactionFilter.of((transaction) => {
-  const events = ['input.paste', 'input.drop', 'move.drop'];
-  const userEvent = events.find((event) => transaction.isUserEvent(event));
+  const userEvent = findWayOfBroughtText(transaction);
   return (userEvent && fitLines(transaction, userEvent)) || transaction;
 });
 
