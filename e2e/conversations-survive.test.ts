@@ -1,4 +1,6 @@
 import { execFileSync } from 'node:child_process';
+import { globSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { killBrowser, startApplication } from './application.ts';
@@ -94,13 +96,17 @@ test('a conversation is there again after the next start, and goes on', async ()
 });
 
 test('an open conversation and its draft outlive the browser', async () => {
-  const home = makeTestFolder();
+  const [home, project, folder] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
   installOpenCode(home);
-  const { application, window, field, conversation } = await talkTo('OpenCode', home, makeTestFolder());
+  const { application, window, field, conversation } = await talkTo('OpenCode', home, project, folder);
   await field.fill('One');
   await window.keyboard.press('Enter');
   await conversation.getByText('One').nth(1).waitFor();
   await field.fill('Half a thought');
+  const kept = path.join(folder, 'data/*/browser/shared-items.json'); // by a process that goes on
+  await expect
+    .poll(() => globSync(kept).map((file) => readFileSync(file, 'utf8')))
+    .toEqual([expect.stringContaining('Half a thought')]);
   const loads = () => application.log().split('renderer finished loading').length - 1;
   await killBrowser(window);
   await expect.poll(loads).toBe(2);

@@ -41,6 +41,7 @@ export function launchApplication(options: LaunchOptions): Launch {
       LC_ALL: 'C.UTF-8',
       LANGUAGE: 'en',
       MARROVEK_TEST_FOLDER: folder,
+      HOME: folder, // what its user's shell starts with may take a minute
       // What is killed leaves its sockets there.
       TMPDIR: folder,
       XDG_RUNTIME_DIR: folder,

@@ -8,9 +8,8 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   const project = path.join(realpathSync(makeTestFolder()), 'garden');
   mkdirSync(project);
   writeFileSync(path.join(project, 'plan.md'), 'Dig\n');
-  const HOME = path.dirname(project); // start-up files would take their time
   const SHELL = '/nowhere/fish'; // its user has uninstalled it
-  const application = await startApplication({ arguments: [project], environment: { HOME, SHELL } });
+  const application = await startApplication({ arguments: [project], environment: { SHELL } });
   const window = await application.window();
   const read = (name: string) => {
     try {
@@ -96,7 +95,7 @@ test('a terminal keeps its last line in sight, takes over the text size, and sur
   mkdirSync(project);
   const application = await startApplication({
     arguments: [project],
-    environment: { HOME: path.dirname(project), SHELL: '/bin/bash' },
+    environment: { SHELL: '/bin/bash' },
   });
   const window = await application.window();
   await window.setViewportSize({ width: 1280, height: 840 });

@@ -29,7 +29,7 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   const window = await application.window();
   await window.route('**/slow.png', () => {}); // nobody waits for a picture that never comes
   await window.getByRole('treeitem', { name: 'page' }).click();
-  const ready = window.locator('.html-edited-page[data-ready="true"]');
+  const ready = window.locator('.html-edited-page[data-ready="true"]').last(); // the one before may still lie below it
   const page = ready.frameLocator('iframe');
   await expect
     .poll(() =>

@@ -5,7 +5,6 @@ vi.mock('./catalogs/ja.ts', () => {
   throw new Error('offline');
 });
 beforeEach(() => {
-  localStorage.clear();
   vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['de-AT']);
 });
 

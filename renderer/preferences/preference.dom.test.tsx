@@ -20,7 +20,6 @@ test('a change keeps what another window has stored since', () => {
 });
 
 test('what each window has for itself does not change with another one', () => {
-  localStorage.clear();
   const pane = createPreference('pane', parse, { isShared: false });
   localStorage.setItem(KEY, '{"open":true}');
   dispatchEvent(new StorageEvent('storage', { key: KEY }));
@@ -35,7 +34,6 @@ test('choices last as long as the window when they cannot be stored', () => {
   });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
-  localStorage.clear();
   const pane = createPreference('pane', parse);
   pane.set({ width: 200 });
   pane.set({ open: true });

@@ -39,7 +39,6 @@ function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { 
 }
 
 test('a tab that can be opened again comes back with its project, unless it was closed', () => {
-  localStorage.clear();
   const open = (generation: string = crypto.randomUUID()) =>
     createAuxiliaryWorkbenchStore({
       context: { projectId: 'p', generation, rootPath: '/project' },
@@ -77,8 +76,6 @@ test('a tab that can be opened again comes back with its project, unless it was 
 });
 
 function start(width: number, ...others: readonly WorkbenchItemContribution[]) {
-  sessionStorage.clear();
-  localStorage.clear();
   const context = { projectId: 'p', generation: crypto.randomUUID(), rootPath: '/project' };
   const store = createAuxiliaryWorkbenchStore({
     context,

@@ -8,7 +8,6 @@ const setWindowBackground = vi.fn();
 beforeEach(() => {
   vi.resetModules(); // the script runs again with each import
   setWindowBackground.mockClear();
-  localStorage.clear();
   for (const name of root.getAttributeNames()) root.removeAttribute(name);
   vi.stubGlobal('__MARROVEK_INTERFACE_STYLE_MANIFEST__', interfaceStyleManifest);
   vi.stubGlobal('__MARROVEK_SUB_THEME_BOOTSTRAP__', subThemeBootstrap);
