@@ -13,10 +13,11 @@ import {
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { chromium, type Browser } from 'playwright';
+import type { Browser } from 'playwright';
 import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { resolveDesktopBuildIdentity } from '#shared/desktop/desktop-build-identity.ts';
 import { publishRelease, readJson, readPublicKey, writeJson } from '../scripts/publish-release.ts';
+import { connectToBrowser } from './launch.ts';
 
 const COMPRESSION = 1;
 
@@ -120,7 +121,7 @@ export function startInstalled(
     async connect() {
       const [file] = portFiles();
       const [port] = file === undefined ? [] : readFileSync(file, 'utf8').split('\n');
-      return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null) : null;
+      return port ? connectToBrowser(port).catch(() => null) : null;
     },
     kill() {
       const processes = execFileSync('ps', ['-A', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n');

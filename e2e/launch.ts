@@ -73,7 +73,7 @@ export function launchApplication(options: LaunchOptions): Launch {
     for (const end = Date.now() + WAIT_MS; running && Date.now() < end; await delay(10)) {
       const [file] = portFiles(folder);
       const [port] = file === undefined ? [] : readFileSync(file, 'utf8').split('\n');
-      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`); // it writes the file a moment after making it
+      if (port) return connectToBrowser(port); // it writes the file a moment after making it
     }
     throw new Error(`The application shows no browser. It said:\n${said}`);
   }
@@ -102,6 +102,12 @@ export function launchApplication(options: LaunchOptions): Launch {
     connect,
     end: endAll,
   });
+}
+
+export async function connectToBrowser(port: string): Promise<Browser> {
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: WAIT_MS });
+  for (const context of browser.contexts()) context.setDefaultTimeout(WAIT_MS);
+  return browser;
 }
 
 /** The browser writes the port that it has chosen into its profile. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { TEST_MS } from '../scripts/patience.ts';
 import { liveThrough } from './survival/life.ts';
 
 /*
@@ -14,7 +15,7 @@ const AT_ONCE = 3;
 const minutes = Number(process.env['SURVIVAL_MINUTES'] ?? 0);
 const firstSeed = Number(process.env['SURVIVAL_SEED'] ?? (minutes > 0 ? Date.now() % 1_000_000 : 1));
 
-test('what a person has written survives', { timeout: minutes * 60_000 + 120_000 }, async () => {
+test('what a person has written survives', { timeout: minutes * 60_000 + TEST_MS }, async () => {
   const end = Date.now() + minutes * 60_000;
   let seed = firstSeed;
 

@@ -3,6 +3,7 @@ import { globSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright';
+import { WAIT_MS } from '../../scripts/patience.ts';
 import { launchApplication, type Launch } from '../launch.ts';
 
 /** The application with one window, which may be closed and killed in every way and started again. */
@@ -22,8 +23,6 @@ export interface MortalApplication {
 }
 
 const ADDRESS = 'http://marrovek.localhost/';
-const WINDOW_MS = 20_000;
-const CLOSE_MS = 30_000;
 const SAVE_MS = 3_000;
 
 export function createMortalApplication(folder: string, project: string): MortalApplication {
@@ -39,7 +38,7 @@ export function createMortalApplication(folder: string, project: string): Mortal
   }
 
   async function window(): Promise<Page> {
-    const end = Date.now() + WINDOW_MS;
+    const end = Date.now() + WAIT_MS;
     while (Date.now() < end) {
       if (running?.hasEnded) finish(); // a busy machine may not have let it start another browser
       running ??= await start();
@@ -66,7 +65,7 @@ export function createMortalApplication(folder: string, project: string): Mortal
     if (how === 'system') launch.kill('SIGTERM');
     else await (await window()).close({ runBeforeUnload: true });
     let isAsked = how === 'system';
-    const end = Date.now() + CLOSE_MS;
+    const end = Date.now() + WAIT_MS;
     while (Date.now() < end) {
       if (closing.hasEnded) {
         finish();

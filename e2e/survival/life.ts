@@ -20,7 +20,7 @@ export interface Outcome {
 type Deed = () => string | void | Promise<string | void>;
 
 /** A file that is being moved or replaced may be out of sight for a moment. */
-const PATIENCE_MS = 3_000;
+const PATIENCE_MS = 20_000;
 const CLOSE_ATTEMPTS = 6;
 
 /** A person writes while programs change the same files, and the application is closed and killed, all by the seed. */

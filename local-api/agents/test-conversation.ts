@@ -10,8 +10,6 @@ import { closeRequests } from './transcript/requests.ts';
 
 /* For tests: an agent, and a conversation that shows what it reports. */
 
-const PATIENCE = { timeout: 20_000 };
-
 /** What was said, from top to bottom. */
 export function textsOf({ parts }: AgentDisplay): readonly string[] {
   return parts.flatMap((part) => ('text' in part ? [part.text] : []));
@@ -60,7 +58,7 @@ export function connectAgent(
   onTestFinished(() => adapter.dispose());
 
   async function asked(kind: 'approvals' | 'questions' = 'approvals') {
-    await vi.waitUntil(() => display.get()[kind].length === 1, PATIENCE);
+    await vi.waitUntil(() => display.get()[kind].length === 1);
     return display.get()[kind][0]!;
   }
 
@@ -79,7 +77,7 @@ export function connectAgent(
       await vi.waitUntil(() => {
         const { runningTurnId, turn } = display.get();
         return runningTurnId === null && turn?.outcome === outcome;
-      }, PATIENCE);
+      });
     },
     asked,
     /** Answers what the agent asks, and tells what that was. */

@@ -43,11 +43,11 @@ test.runIf(process.platform === 'linux')(
     await save(file, 'One\n');
     await save(file, 'ONE\n');
     logger.stdin.write('two\n');
-    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'));
     await save(file, 'ONE\nTWO\n');
     renameSync(file, `${file}.1`);
     logger.stdin.end('three\n');
-    await vi.waitFor(() => expect(read(`${file}.1`)).toBe('ONE\nTWO\nthree\n'), 5000);
+    await vi.waitFor(() => expect(read(`${file}.1`)).toBe('ONE\nTWO\nthree\n'));
   },
 );
 
@@ -57,7 +57,7 @@ test.runIf(process.platform === 'linux')(
     const { file, logger } = await startLogger();
     await save(file, 'ONE\n');
     logger.stdin.end('two\n');
-    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'));
   },
 );
 
@@ -68,7 +68,7 @@ test.runIf(process.platform === 'linux')(
     const saving = save(file, 'ONE\n', () => appendFileSync(file, 'two\n'));
     await expect(saving).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
     logger.stdin.write('three\n');
-    await vi.waitFor(() => expect(read(file)).toBe('one\ntwo\nthree\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('one\ntwo\nthree\n'));
     logger.stdin.end();
   },
 );
@@ -86,7 +86,7 @@ test.runIf(process.platform === 'linux')('what others go on adding while a save 
   await expect(saving).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
   clearInterval(adding);
   const countLines = () => new Set(read(file).split('\n')).size - 1;
-  await vi.waitFor(() => expect(countLines()).toBe(count), 5000);
+  await vi.waitFor(() => expect(countLines()).toBe(count));
 });
 
 test.runIf(process.platform === 'linux')('what had no room on a full disk comes later', async ({ skip }) => {
@@ -101,9 +101,9 @@ test.runIf(process.platform === 'linux')('what had no room on a full disk comes 
   writeFileSync(film, Buffer.alloc((bavail - 1) * bsize)); // room for one of the two files to grow
   const long = `${'x'.repeat(bsize)}\n`;
   logger.stdin.write(long);
-  await vi.waitFor(() => expect(statfsSync(disk).bavail).toBe(0), 5000);
+  await vi.waitFor(() => expect(statfsSync(disk).bavail).toBe(0));
   await delay(500);
   rmSync(film);
   logger.stdin.end('two\n');
-  await vi.waitFor(() => expect(read(file)).toBe(`ONE\n${long}two\n`), 5000);
+  await vi.waitFor(() => expect(read(file)).toBe(`ONE\n${long}two\n`));
 });

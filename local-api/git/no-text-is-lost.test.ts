@@ -154,7 +154,6 @@ function collectTexts(): string {
 
 test.runIf(process.platform === 'linux')(
   `no text is lost, whatever happens (TEST_SEED=${SEED})`,
-  { timeout: 240_000 },
   async () => {
     const random = createRandom(SEED);
     const pick = <Item>(list: readonly Item[]) => list[random(list.length)]!;

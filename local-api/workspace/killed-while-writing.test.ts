@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { isTemporaryName } from '../files/temporary-path.ts';
 import { makeTestFolder } from '../test-folder.ts';
+import { TEST_MS } from '../../scripts/patience.ts';
 
 /** For a long run: SURVIVAL_MINUTES=10. */
 const MINUTES = Number(process.env['SURVIVAL_MINUTES'] ?? 0);
@@ -44,7 +45,7 @@ beforeEach(() => void (base = makeTestFolder()));
 
 test(
   'whoever is killed while writing leaves whole files and whole folders',
-  { timeout: TIME_LIMIT_MS + 60_000 },
+  { timeout: TIME_LIMIT_MS + TEST_MS },
   async () => {
     const stop = Date.now() + TIME_LIMIT_MS;
     let kills = 0;

@@ -73,5 +73,5 @@ test('a view begins with the press on its document, follows its place, makes its
   await vi.waitFor(() => expect(begun).toHaveLength(3));
 
   beginPackSessionAhead(packs, { pluginId: 'fonts', rootPath: '/garden', relativePath: 'b.woff2' });
-  await vi.waitFor(() => expect(ended).toContain(begun[3]), { timeout: 5_000 }); // nobody has opened it
+  await vi.waitFor(() => expect(ended).toContain(begun[3])); // nobody has opened it
 });
