@@ -66,7 +66,7 @@ test('rows and columns move, come and go, and undo brings the file back', async 
   });
 });
 
-test('whoever makes a table writes its first heading at once', async () => {
+test('whoever makes a table writes its headings at once', async () => {
   const project = makeTestFolder();
   const application = await startApplication({ arguments: [project] });
   const page = await application.window();
@@ -74,7 +74,6 @@ test('whoever makes a table writes its first heading at once', async () => {
   await page.getByRole('menuitem', { name: 'Table' }).click();
   await page.getByRole('dialog').getByRole('textbox').fill('stock');
   await page.keyboard.press('Enter');
-  await page.locator('[aria-label="Heading of column 1"]:focus').waitFor();
-  await page.keyboard.type('id');
-  await vi.waitUntil(() => readFileSync(path.join(project, 'stock.csv'), 'utf8').startsWith('id,'));
+  await page.keyboard.type('id\tname\tage', { delay: 40 });
+  await vi.waitUntil(() => readFileSync(path.join(project, 'stock.csv'), 'utf8').startsWith('id,name,age\n'));
 });

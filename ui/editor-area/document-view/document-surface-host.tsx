@@ -8,6 +8,7 @@ import {
   type ReactNode,
 } from 'react';
 import type { ViewerSurfacePreparation } from '#shared/documents/viewers/preset-viewer-contract.ts';
+import { TypedAhead } from '../../kit/controls/typed-ahead.tsx';
 import { focusQuietly } from '../../kit/overlays/focus.ts';
 import './document-surface-host.css';
 import { findEntrance, goToEntrance } from './find-entrance.ts';
@@ -162,9 +163,8 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
             </div>
           );
         })}
-        <textarea
+        <TypedAhead
           ref={this.#typedAhead}
-          className="mv-visually-hidden"
           hidden={findAwaited(this.state) === null}
           tabIndex={-1}
           aria-label={pendingLabel}

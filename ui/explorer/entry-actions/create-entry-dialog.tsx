@@ -4,6 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { getDataResourceNames } from '../../core/data-resource-path.ts';
 import { Field, Input } from '../../kit/controls/field.tsx';
+import { TypedAhead } from '../../kit/controls/typed-ahead.tsx';
 import type { FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { describeEntryNameError } from '../workspace/entry-names.ts';
 import { EntryKindIcon } from './create-entry-menu.tsx';
@@ -58,9 +59,8 @@ export function CreateEntryDialog(props: CreateEntryDialogProps): ReactNode {
       </Field>
       {selectedKind === 'slides' && <SlidesTemplate />}
       {creatingKind !== null && (
-        <textarea
+        <TypedAhead
           ref={typedAhead}
-          className="mv-visually-hidden"
           aria-label={t('workspace.node.creating')}
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the field before has just been disabled
           autoFocus
