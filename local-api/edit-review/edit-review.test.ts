@@ -181,3 +181,26 @@ test('a comparison in the middle of a save does not show the user their own text
   await writeFile(at('plan.md'), 'mine, and theirs');
   expect(await review('plan.md')).toEqual(['modified plan.md']);
 });
+
+test('an answer lists what its agent has changed in the file that the user is just writing in, and the next one does not', async () => {
+  const save = async (replaced: string, text: string, meanwhile = async () => {}) => {
+    const endHold = holdBackWorkspaceEditReviewPath(root, 'plan.md');
+    await writeFile(at('plan.md'), text);
+    await meanwhile();
+    await absorbWorkspaceEditReviewPath(root, 'plan.md', { replaced: Buffer.from(replaced), text });
+    endHold();
+  };
+  const files = async (turn: string) =>
+    (await endTurnReview(root, turn))?.files.map(({ hunks }) => hunks.map(({ newText }) => newText));
+  beginTurnReview(root, 'first');
+  await writeFile(at('plan.md'), 'one\ntwo\ntheirs');
+  noteWorkspaceEditReviewPath(root, 'plan.md');
+  await save('one\ntwo\ntheirs', 'typed\none\ntwo\ntheirs');
+  await save('typed\none\ntwo\ntheirs', 'typed more\none\ntwo\ntheirs', async () => {
+    expect(await review('plan.md')).toEqual(['modified plan.md']);
+    expect(await files('first')).toEqual([['theirs']]);
+    beginTurnReview(root, 'second');
+  });
+  expect(await review('plan.md')).toEqual([]);
+  expect(await files('second')).toBeUndefined();
+});

@@ -1,6 +1,5 @@
 import { createAiEditFile, isEdited, stableContentHash } from '#shared/edit-review/ai-edit-diff.ts';
 import type { AiEditFile, AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
-import { joinTexts } from '#shared/files/merge-texts.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { normalizeEntryPath, parentOfRelativePath } from '../files/path-policy.ts';
 import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
@@ -28,7 +27,7 @@ interface ReviewState {
   /** What files held that have gone. Some programs take one away and bring it back. */
   readonly goneTexts: Map<string, string>;
   /** The user's own saves that are under way. */
-  readonly ownSaves: Set<{ readonly path: string }>;
+  readonly ownSaves: Set<{ readonly path: string; readonly ended: Promise<void> }>;
   /** Files in which nothing is left to review. The next comparison tells of them. */
   readonly settledPaths: Set<string>;
   readonly turns: TurnEdits;
@@ -88,7 +87,8 @@ export function flushWorkspaceEditReviewChanges(
     if (changedPaths.size === 0) return null;
     for (const changedPath of changedPaths) state.pendingPaths.delete(changedPath);
 
-    const request = await createRequest(state, await compareFiles(state, baseline, changedPaths));
+    await compareFiles(state, baseline, changedPaths);
+    const request = await createRequest(state, state.turns.takeUnseen());
     const { latestRequest, settledPaths } = state;
     const left = latestRequest?.files.filter((file) => !settledPaths.has(file.path)) ?? [];
     settledPaths.clear();
@@ -128,9 +128,20 @@ export function endTurnReview(rootPath: string, turnId: string): Promise<AiEditR
  */
 export function holdBackWorkspaceEditReviewPath(rootPath: string, relativePath: string): () => void {
   const ownSaves = reviews.get(rootPath)?.ownSaves;
-  const save = { path: relativePath };
+  const { promise: ended, resolve } = Promise.withResolvers<void>();
+  const save = { path: relativePath, ended };
   ownSaves?.add(save);
-  return () => void ownSaves?.delete(save);
+  return () => {
+    ownSaves?.delete(save);
+    resolve();
+  };
+}
+
+/** Completes when all that others have changed until now can be told from the user's own text, which may be being saved. */
+export async function endWorkspaceEditReviewHolds(rootPath: string): Promise<void> {
+  const ownSaves = reviews.get(rootPath)?.ownSaves ?? [];
+  // Who types saves again and again. The save after this one finds what was written during it.
+  for (let saves = 0; saves < 2; saves += 1) await Promise.all(Array.from(ownSaves, ({ ended }) => ended));
 }
 
 /** What the user has made of a file's text. */
@@ -156,9 +167,11 @@ export async function absorbWorkspaceEditReviewPath(
     if (edit) {
       const known = baseline.get(changedPath);
       const replaced = Buffer.from(edit.replaced).toString();
-      const isOnlyOwn = known === null || known === replaced;
-      baseline.set(changedPath, isOnlyOwn ? edit.text : joinTexts(replaced, edit.text, known));
+      if (known !== null && known !== replaced) {
+        state.turns.note({ path: changedPath, before: known, after: replaced });
+      }
       state.turns.leaveOut(changedPath, replaced, edit.text);
+      baseline.set(changedPath, edit.text);
       return;
     }
     for await (const file of readFilesNow(state.rootPath, baseline, new Set([changedPath]))) {
@@ -223,14 +236,13 @@ async function ensureBaseline(state: ReviewState): Promise<BaselineTexts> {
   return baseline;
 }
 
-/** The files that differ from the baseline, which takes over each text that was compared. */
+/** Notes the files that differ from the baseline, which takes over each text that was compared. */
 async function compareFiles(
   { rootPath, pendingPaths, goneTexts, ownSaves, settledPaths, turns }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
-): Promise<readonly TextChange[]> {
+): Promise<void> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
-  const changes: TextChange[] = [];
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
     if ([...ownSaves].some((save) => save.path === filePath)) {
       pendingPaths.set(filePath, performance.now());
@@ -244,9 +256,7 @@ async function compareFiles(
     if (gone !== null && text === gone) settledPaths.add(filePath);
     if (before === null && mayBeOld) continue;
     turns.note({ path: filePath, before, after: text });
-    if (text !== before) changes.push({ path: filePath, before, after: text });
   }
-  return changes;
 }
 
 /** Null when nothing has changed that a person would see. */

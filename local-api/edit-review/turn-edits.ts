@@ -12,12 +12,17 @@ export type TurnEdits = ReturnType<typeof createTurnEdits>;
 /** A page that has lost a turn, such as with its agent, never ends it. */
 const MAX_TURNS = 20;
 
-/** What others change while an agent is at a turn: of each file the text before the first change, and after the last. */
+/**
+ * What others change, since somebody has looked and while an agent is at a turn: of each file the text before the first
+ * change, and after the last.
+ */
 export function createTurnEdits() {
+  const unseen = new Map<string, TextChange>();
   const turns = new Map<string, Map<string, TextChange>>();
+  const all = () => [unseen, ...turns.values()];
 
   function changeKnown(path: string, change: (known: TextChange) => TextChange | null): void {
-    for (const changes of turns.values()) {
+    for (const changes of all()) {
       const known = changes.get(path);
       const next = known && change(known);
       if (next) changes.set(path, next);
@@ -34,7 +39,7 @@ export function createTurnEdits() {
     },
     isRunning: (turnId: string) => turns.has(turnId),
     note(change: TextChange): void {
-      for (const changes of turns.values()) {
+      for (const changes of all()) {
         const { before } = changes.get(change.path) ?? change;
         changes.set(change.path, { ...change, before });
       }
@@ -50,9 +55,17 @@ export function createTurnEdits() {
     /** The user has moved or deleted it. */
     forget: (path: string) => changeKnown(path, () => null),
     end(turnId: string): readonly TextChange[] {
-      const changes = [...(turns.get(turnId)?.values() ?? [])];
+      const changes = turns.get(turnId);
       turns.delete(turnId);
-      return changes.filter(({ before, after }) => before !== after);
+      return changes ? listEdited(changes) : [];
+    },
+    takeUnseen(): readonly TextChange[] {
+      const changes = listEdited(unseen);
+      unseen.clear();
+      return changes;
     },
   };
 }
+
+const listEdited = (changes: ReadonlyMap<string, TextChange>) =>
+  [...changes.values()].filter(({ before, after }) => before !== after);

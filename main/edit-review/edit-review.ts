@@ -3,6 +3,7 @@ import {
   beginTurnReview,
   disposeWorkspaceEditReview,
   endTurnReview,
+  endWorkspaceEditReviewHolds,
   flushWorkspaceEditReviewChanges,
   getLatestWorkspaceEditReviewRequest,
   initializeWorkspaceEditReview,
@@ -131,12 +132,14 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
       return turnSteps.run(turnId, async () => {
         const rootPath = await followFor(event, requested);
         if (!isOver) {
+          await endWorkspaceEditReviewHolds(rootPath);
           await sendReview(rootPath, begunAt); // what was changed before belongs to no turn
           beginTurnReview(rootPath, turnId);
           return null;
         }
         if (isTurnReviewed(rootPath, turnId)) {
           await delay(NEWS_MS);
+          await endWorkspaceEditReviewHolds(rootPath);
           await sendReview(rootPath);
         }
         return endTurnReview(rootPath, turnId);
