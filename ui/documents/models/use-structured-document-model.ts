@@ -1,4 +1,9 @@
-import { useLayoutEffect, useSyncExternalStore, type KeyboardEvent as ReactKeyboardEvent } from 'react';
+import {
+  useLayoutEffect,
+  useRef,
+  useSyncExternalStore,
+  type KeyboardEvent as ReactKeyboardEvent,
+} from 'react';
 import { useEditableDocumentSource } from '../open-document-context.tsx';
 import { StructuredDocumentModel, type StructuredDocumentSnapshot } from './structured-document-model.ts';
 import { useDocumentModel } from './use-document-model.ts';
@@ -23,8 +28,8 @@ interface StructuredDocument<Document> {
   edit(change: (document: Document) => Document, stepName?: string): void;
   /** The only way to change a document whose text can't be read. */
   reset(document: Document): void;
-  /** Undo and redo for the element that has the focus. */
-  onHistoryKeyDown(event: ReactKeyboardEvent): void;
+  /** Undo and redo, for an element that can have the focus and lies around all that can have it. */
+  onHistoryKeyDown(event: ReactKeyboardEvent<HTMLElement>): void;
 }
 
 /** Connects the editor of a structured format with the open document. */
@@ -52,6 +57,13 @@ export function useStructuredDocumentModel<Document>({
     return detach;
   }, [source, model]);
 
+  const editor = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    // What undo takes back can have had the focus, and the next key is one for undo, too.
+    if (document.activeElement === document.body) editor.current?.focus({ preventScroll: true });
+    editor.current = null;
+  });
+
   function reportEdit(): void {
     source?.reportRevision({ revision: model.getSnapshot().revision, origin: 'local-edit' });
   }
@@ -72,7 +84,9 @@ export function useStructuredDocumentModel<Document>({
       event.preventDefault();
       event.stopPropagation();
       const isStep = key === 'y' || event.shiftKey ? model.redo() : model.undo();
-      if (isStep) reportEdit();
+      if (!isStep) return;
+      editor.current = event.currentTarget;
+      reportEdit();
     },
   };
 }

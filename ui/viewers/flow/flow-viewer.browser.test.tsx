@@ -62,6 +62,17 @@ test('a deleted step comes back, however much has been typed since', async () =>
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.', 'Water.']));
 });
 
+test('a new step that undo takes back comes back by the keyboard', async () => {
+  const { prompts } = await open(flowOf('Dig.'));
+  await userEvent.click(button('Add step'));
+  await userEvent.keyboard('Sow.');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.']));
+  await userEvent.keyboard('{Control>}zz{/Control}');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.']));
+  await userEvent.keyboard('{Control>}yy{/Control}');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.']));
+});
+
 test('whoever writes a prompt stays at their letter while others change the flow, also with an input method', async () => {
   const { prompts, changeElsewhere } = await open(flowOf('Dig the beds.', 'Sow.'));
   await userEvent.click(promptOf(1));
