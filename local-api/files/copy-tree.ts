@@ -3,6 +3,7 @@ import { chmod, lstat, mkdir, open, readdir, rm, utimes, type FileHandle } from 
 import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
+import { copyAttributes } from './file-attributes.ts';
 import { explained } from './explained-failure.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { openRegularFile } from './regular-file.ts';
@@ -88,11 +89,19 @@ async function copyEntries({ manner, source, folders, files }: WorkspaceTree, co
   // New children change a folder's times, and a read-only folder takes none. So folders come last, inner ones first.
   for (const { below, status } of folders.toReversed()) {
     // A link in its place would have let in files from elsewhere.
-    if (!(await lstat(Buffer.concat([source, below]))).isDirectory()) throw new Error(SOURCE_CHANGED);
+    const original = Buffer.concat([source, below]);
+    if (!(await lstat(original)).isDirectory()) throw new Error(SOURCE_CHANGED);
     const folder = Buffer.concat([copy, below]);
+    await copyFolderAttributes(original, folder).catch(() => {}); // not every platform opens folders
     await chmod(folder, permissionsFor(manner, status)).catch(() => {}); // drives with a fixed owner refuse
     await utimes(folder, status.atime, status.mtime).catch(() => {});
   }
+}
+
+async function copyFolderAttributes(original: Buffer, folder: Buffer): Promise<void> {
+  await using from = await open(original, 'r');
+  await using to = await open(folder, 'r');
+  await copyAttributes(from, to);
 }
 
 function isCopied(manner: Manner, entry: Pick<BigIntStats, 'isFile' | 'isSymbolicLink'>): boolean {
@@ -117,6 +126,7 @@ async function copyUnchangedFile(manner: Manner, source: Buffer, target: Buffer)
     const to = await open(target, 'wx', permissions);
     try {
       await copyBytes(from, to, Number(before.size));
+      await copyAttributes(from, to).catch(() => {});
       await to.chmod(permissions).catch(() => {});
       await to.utimes(before.atime, before.mtime).catch(() => {});
     } finally {

@@ -1,4 +1,5 @@
 import type { FileHandle } from 'node:fs/promises';
+import { loadSystemCalls } from './system-calls.ts';
 
 type ControlFile = (file: number, command: number, type: 'int', value: number) => number;
 
@@ -20,22 +21,14 @@ let systemCalls: Promise<SystemCalls | null> | undefined;
  * while nobody can. False where it does not tell, as of the files of other users.
  */
 export async function isOpenForWriting({ fd }: FileHandle): Promise<boolean> {
-  const calls = await (systemCalls ??= loadSystemCalls());
+  const calls = await (systemCalls ??= loadSystemCalls((library, getError) => ({
+    controlFile: library.func('int fcntl(int file, int command, ...)'),
+    getError,
+  })));
   if (!calls) return false;
   const { controlFile, getError } = calls;
   controlFile(fd, SET_SIGNAL, 'int', URGENT_SIGNAL); // comes when somebody wants to write in the moment of the lease
   if (controlFile(fd, SET_LEASE, 'int', READ_LEASE) < 0) return getError() === WOULD_BLOCK;
   controlFile(fd, SET_LEASE, 'int', NO_LEASE);
   return false;
-}
-
-async function loadSystemCalls(): Promise<SystemCalls | null> {
-  if (process.platform !== 'linux') return null;
-  try {
-    const { default: koffi } = await import('koffi');
-    const controlFile = koffi.load(null).func('int fcntl(int file, int command, ...)');
-    return { controlFile, getError: () => koffi.errno() };
-  } catch {
-    return null;
-  }
 }

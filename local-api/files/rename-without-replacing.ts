@@ -1,5 +1,6 @@
 import { access, constants, lstat, mkdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { loadSystemCalls } from './system-calls.ts';
 
 /** Answers whether it renamed. */
 type NativeRename = (from: string, to: string) => Promise<boolean>;
@@ -40,20 +41,16 @@ async function removeEmptyFile(filePath: string): Promise<void> {
 
 let nativeRename: Promise<NativeRename | null> | undefined;
 
-async function loadNativeRename(): Promise<NativeRename | null> {
-  if (process.platform !== 'linux') return null;
-  try {
-    const { default: koffi } = await import('koffi');
-    const renameat2 = koffi
-      .load(null)
-      .func('int renameat2(int fromFolder, str from, int toFolder, str to, unsigned int flags)');
+function loadNativeRename(): Promise<NativeRename | null> {
+  return loadSystemCalls((library) => {
+    const renameat2 = library.func(
+      'int renameat2(int fromFolder, str from, int toFolder, str to, unsigned int flags)',
+    );
     return (from, to) =>
       new Promise((resolve) => {
         renameat2.async(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE, (error: unknown, result: number) =>
           resolve(!error && result === 0),
         );
       });
-  } catch {
-    return null;
-  }
+  });
 }

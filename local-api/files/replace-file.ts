@@ -1,12 +1,14 @@
+import type { Stats } from 'node:fs';
 import { open, readlink, realpath, rename, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
+import { takeAttributes } from './file-attributes.ts';
 import { getFileMark, type FileMark } from './file-mark.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
 
 interface ReplaceSteps {
-  /** The system's number for the group that shares the file. */
-  readonly group?: number;
+  /** Only the superuser can leave a file to another user; everybody can leave it to the group that shares it. */
+  readonly owner?: Pick<Stats, 'uid' | 'gid'>;
   /** Runs while the disk is busy with the new bytes. */
   whileFlushing?(): void;
   /** Runs at the last moment, perhaps twice, and prevents the replacement by failing. */
@@ -45,11 +47,11 @@ export async function replaceFile(
     const opening =
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
     try {
-      const mark = await writeFlushed(temporary, content, permissions, steps);
+      const mark = await writeFlushed(temporary, content, permissions, steps, opening);
       const old = await opening;
-      const oldMark = steps.notices === 'moves and writes' && old ? await readMark(old) : null;
+      const before = steps.notices === 'moves and writes' && old ? await old.stat({ bigint: true }) : null;
       await steps.beforeReplacing?.();
-      const isGone = oldMark !== null && (await old!.stat()).nlink === 0;
+      const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
       if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
       await rename(temporary, filePath);
       const flushed = flushFolder(await folder);
@@ -58,11 +60,11 @@ export async function replaceFile(
         throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
       }
       await flushed;
-      const isWritten = old && oldMark !== null && oldMark !== (await readMark(old));
-      const putBack = isWritten ? await old.readFile() : undefined;
+      const isWritten = before && getFileMark(before) !== getFileMark(await old!.stat({ bigint: true }));
+      const putBack = isWritten ? await old!.readFile() : undefined;
       if (putBack) {
         await using found = await open(filePath, 'r').catch(() => null);
-        await writeFlushed(temporary, putBack, permissions, steps);
+        await writeFlushed(temporary, putBack, permissions, steps, opening);
         await rename(temporary, filePath);
         if (found) await steps.afterReplacing?.(found, content);
       }
@@ -73,10 +75,6 @@ export async function replaceFile(
       void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
-}
-
-async function readMark(file: FileHandle): Promise<FileMark> {
-  return getFileMark(await file.stat({ bigint: true }));
 }
 
 /** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */
@@ -100,15 +98,17 @@ async function writeFlushed(
   filePath: string,
   content: Uint8Array,
   permissions?: number,
-  { group = UNCHANGED, whileFlushing }: ReplaceSteps = {},
+  { owner, whileFlushing }: ReplaceSteps = {},
+  replaced: Promise<FileHandle | null> | null = null,
 ): Promise<FileMark> {
   const file = await open(filePath, 'wx', permissions);
+  const attributes = replaced?.then((old) => old && takeAttributes(file, old)).catch(() => {});
   try {
     // The process's mask may have narrowed them. Drives with a fixed owner refuse; that must not prevent a save.
-    const permitted =
-      permissions === undefined
-        ? null
-        : Promise.allSettled([file.chown(UNCHANGED, group), file.chmod(permissions)]);
+    const permitted = Promise.allSettled([
+      owner && file.chown(owner.uid, owner.gid).catch(() => file.chown(UNCHANGED, owner.gid)),
+      permissions !== undefined && file.chmod(permissions),
+    ]);
     await file.writeFile(content);
     await permitted;
     const flushed = Promise.all([file.stat({ bigint: true }), file.sync()]);
@@ -116,6 +116,7 @@ async function writeFlushed(
     const [status] = await flushed;
     return getFileMark(status);
   } finally {
+    await attributes;
     await file.close();
   }
 }

@@ -53,14 +53,14 @@ let lastSave: SavedBytes | null = null;
 export async function writeWorkspaceFileAtomic(
   filePath: string,
   content: Uint8Array,
-  { mode, gid }: Pick<Stats, 'mode' | 'gid'>,
+  status: Pick<Stats, 'mode' | 'uid' | 'gid'>,
   expected: FileVersion | null,
   assertReplaceable?: (bytes: Uint8Array) => void,
 ): Promise<SavedFile> {
   let version = '';
   let replaced: Uint8Array | null = null;
-  const mark = await replaceFile(filePath, content, mode & PERMISSION_BITS, {
-    group: gid,
+  const mark = await replaceFile(filePath, content, status.mode & PERMISSION_BITS, {
+    owner: status,
     notices: expected === null ? 'moves' : 'moves and writes',
     whileFlushing() {
       version = getWorkspaceFileVersion(content);

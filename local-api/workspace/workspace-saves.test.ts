@@ -2,6 +2,7 @@ import { renameSync, writeFileSync } from 'node:fs';
 import {
   chmod,
   chown,
+  link,
   mkdir,
   open,
   readdir,
@@ -74,6 +75,7 @@ test.runIf(isLinux)(
 
 test.runIf(isLinux)('what another program puts there in the moment of saving stays', async () => {
   const file = path.join(root, 'a.md');
+  await link(file, path.join(root, 'second name.md')); // which keeps the old file from being gone
   const replace = () => {
     writeFileSync(`${file}~`, 'theirs');
     renameSync(`${file}~`, file);
@@ -135,11 +137,12 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test('permissions stay as they are, whatever the mask of the process', async () => {
+test('owner and permissions stay as they are, whatever the mask of the process', async () => {
   const file = path.join(root, 'a.md');
+  // Only the superuser may give a file to another user; anybody may give it to a group of theirs.
   const isSuperuser = process.getuid!() === 0;
-  const group = isSuperuser ? 4 : process.getgroups!().at(-1)!; // anybody may give a file to a group of theirs
-  await chown(file, process.getuid!(), group);
+  const [user, group] = isSuperuser ? [1234, 4] : [process.getuid!(), process.getgroups!().at(-1)!];
+  await chown(file, user, group);
   await chmod(file, 0o4757);
   const mask = process.umask(0o077);
   try {
@@ -147,8 +150,8 @@ test('permissions stay as they are, whatever the mask of the process', async () 
   } finally {
     process.umask(mask);
   }
-  const { mode, gid } = await stat(file);
-  expect([mode & 0o7777, gid]).toEqual([0o757, group]);
+  const { mode, uid, gid } = await stat(file);
+  expect([mode & 0o7777, uid, gid]).toEqual([0o757, user, group]);
 });
 
 test('a drive that refuses to change permissions can be saved to', async () => {
