@@ -149,12 +149,12 @@ test('a page that opens without a question reaches nothing but itself and the we
     'site/.env': 'secret',
     'site/words.txt': 'words',
     'site/index.html': `<output></output><script type="module">${doors}</script>`,
-    'site.marrovekapp': describeApp({ kind: 'static-file', path: 'site/index.html' }),
+    'my site.marrovekapp': describeApp({ kind: 'static-file', path: 'site/index.html' }),
   });
   const application = await startApplication({ arguments: [rootPath] });
   const window = await application.window();
-  await window.locator('[role="treeitem"]', { hasText: 'marrovekapp' }).click();
-  const page = frameOf(window, 'site');
+  await openApp(window, 'my site');
+  const page = frameOf(window, 'my site');
   await page.getByText('Open: what lies beside it', { exact: true }).click();
   await vi.waitFor(() => expect(application.opened()).toHaveLength(1));
   await page

@@ -56,8 +56,8 @@ function AppFile({ path, name, content }: AppFileProps): ReactNode {
     setView({ ...view, text: next, setups: setups + 1, mode: 'preview' });
   };
 
-  const { manifest, problem } = useMemo(() => readManifest(text, path), [text, path]);
-  const appName = manifest?.name ?? nameOfAppFile(path);
+  const { manifest, problem } = useMemo(() => readManifest(text, name), [text, name]);
+  const appName = manifest?.name ?? nameOfAppFile(name);
   const source = mode === 'source' && <PlainTextEditor content={text} nodeName={name} readOnly />;
   if (manifest?.launch) {
     return (
@@ -112,10 +112,10 @@ const MAX_PROBLEM_LENGTH = 360;
 
 function readManifest(
   text: string,
-  appPath: string,
+  fileName: string,
 ): { manifest: AppPreviewManifest | null; problem: string } {
   try {
-    return { manifest: parseAppPreviewManifest(text, { appPath }), problem: '' };
+    return { manifest: parseAppPreviewManifest(text, { appPath: fileName }), problem: '' };
   } catch (error) {
     return { manifest: null, problem: describeError(error).slice(0, MAX_PROBLEM_LENGTH) };
   }
