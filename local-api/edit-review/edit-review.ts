@@ -109,12 +109,17 @@ export function isTurnReviewed(rootPath: string, turnId: string): boolean {
   return getReviewState(rootPath).turns.isRunning(turnId);
 }
 
-/** All that others have changed during the turn; null when that is nothing. */
-export function endTurnReview(rootPath: string, turnId: string): Promise<AiEditRequest | null> {
+/** All that was changed for the turn; null when that is nothing. Files of `othersPaths` were changed for something else. */
+export function endTurnReview(
+  rootPath: string,
+  turnId: string,
+  othersPaths: ReadonlySet<string> = new Set(),
+): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
   return steps.run(state, async () => {
     if (!state.turns.isRunning(turnId)) return state.turnRequests.get(turnId) ?? null;
-    const request = await createRequest(state, state.turns.end(turnId));
+    const changes = state.turns.end(turnId).filter((change) => !othersPaths.has(change.path));
+    const request = await createRequest(state, changes);
     state.turnRequests.set(turnId, request);
     const [oldest] = state.turnRequests.keys();
     if (state.turnRequests.size > MAX_TURN_REQUESTS) state.turnRequests.delete(oldest!);

@@ -13,6 +13,7 @@ import {
 } from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, Off, Page, RequestEvent } from '#runtime/port.ts';
 import { aiEditBridge } from '#shared/edit-review/ai-edit-bridge.ts';
+import { listOf } from '#shared/fields.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { answerRequests, tellPage } from '../page-bridge.ts';
 import type { ProjectCompanion } from '../projects/sessions/project-close.ts';
@@ -126,7 +127,7 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
   answerRequests(ipc, aiEditBridge, {
     getLatestAiEditReviewRequest: async (event, { rootPath }) =>
       getLatestWorkspaceEditReviewRequest(await followFor(event, rootPath)),
-    reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver }) {
+    reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver, othersPaths }) {
       const turnId = String(given);
       const begunAt = performance.now() - NEWS_MS;
       return turnSteps.run(turnId, async () => {
@@ -142,7 +143,7 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
           await endWorkspaceEditReviewHolds(rootPath);
           await sendReview(rootPath);
         }
-        return endTurnReview(rootPath, turnId);
+        return endTurnReview(rootPath, turnId, new Set(listOf(othersPaths).map(String)));
       });
     },
   });

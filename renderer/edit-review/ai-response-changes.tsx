@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import type { AiEditRequest } from '#shared/edit-review/ai-edit-records.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
@@ -10,6 +10,8 @@ interface AnsweredTurn {
   /** The latest one; null as long as nothing was said. */
   readonly turnId: string | null;
   readonly isOver: boolean;
+  /** Files that are known to be changed by others meanwhile. */
+  readonly listOthersEdits: () => readonly string[];
 }
 
 /**
@@ -18,14 +20,17 @@ interface AnsweredTurn {
  */
 export function useTurnEdits(
   desktop: Pick<DesktopBridge, 'reviewTurnEdits'>,
-  { rootPath, turnId, isOver }: AnsweredTurn,
+  { rootPath, turnId, isOver, listOthersEdits }: AnsweredTurn,
 ): AiEditRequest | null {
   const [review, setReview] = useState<{ readonly turnId: string; readonly request: AiEditRequest | null }>();
+
+  const findOthersEdits = useEffectEvent(listOthersEdits);
 
   useEffect(() => {
     if (turnId === null) return undefined;
     let isLeft = false;
-    desktop.reviewTurnEdits({ rootPath, turnId, isOver }).then(
+    const othersPaths = isOver ? findOthersEdits() : [];
+    desktop.reviewTurnEdits({ rootPath, turnId, isOver, othersPaths }).then(
       (request) => {
         if (!isLeft) setReview({ turnId, request });
       },

@@ -6,9 +6,17 @@ export const aiEditBridge = {
   getLatestAiEditReviewRequest: request<{ rootPath: string }, AiEditRequest | null>(
     'ai-edit-review:get-latest',
   ),
-  /** What others change while an agent is at a turn. Asked at its start and, with `isOver`, at its end. */
+  /**
+   * What is changed while an agent is at a turn, but for the files of `othersPaths`. Asked at its start and, with `isOver`,
+   * at its end.
+   */
   reviewTurnEdits: request<
-    { readonly rootPath: string; readonly turnId: string; readonly isOver: boolean },
+    {
+      readonly rootPath: string;
+      readonly turnId: string;
+      readonly isOver: boolean;
+      readonly othersPaths: readonly string[];
+    },
     AiEditRequest | null
   >('ai-edit-review:turn'),
   onAiEditReviewUpdated: subscription<{ readonly rootPath: string; readonly request: AiEditRequest }>(

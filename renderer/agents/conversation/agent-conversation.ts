@@ -421,6 +421,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   return Object.freeze({
+    rootPath: project.rootPath,
     getState,
     subscribe,
     /** It has begun in the page before this one. */

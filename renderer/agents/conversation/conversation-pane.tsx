@@ -26,6 +26,7 @@ import { Transcript } from '../transcript/transcript.tsx';
 import { createAgentConversation, type AgentConversation, type AgentDesktop } from './agent-conversation.ts';
 import { ConversationNotices } from './conversation-notices.tsx';
 import './conversation-pane.css';
+import { listOthersEdits } from './others-edits.ts';
 import { useReturnedFocus } from './use-returned-focus.ts';
 
 export interface ConversationPaneProps {
@@ -107,6 +108,13 @@ export function ConversationPane({
     rootPath: project.rootPath,
     turnId: turn?.id ?? null,
     isOver: runningTurnId === null,
+    listOthersEdits() {
+      const others = [...conversations.values()].filter(
+        (other) => other !== conversation && other.rootPath === project.rootPath,
+      );
+      const displays = others.flatMap((other) => other.getState().snapshot?.display ?? []);
+      return snapshot ? listOthersEdits(snapshot.display, displays) : [];
+    },
   });
   const { title: ownTitle = '', isConfirmed = false } = snapshot?.session ?? {};
   const firstTitle = snapshot || target === null ? agentName : context.snapshot.title;
