@@ -53,8 +53,10 @@ test('a deleted step comes back, however much has been typed since', async () =>
   await userEvent.click(button('Delete step 2'));
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Water.']));
   await userEvent.click(promptOf(2));
-  await userEvent.keyboard(`{End}${' often'.repeat(50)}`);
-  await vi.waitFor(() => expect(prompts()[1]).toBe(`Water.${' often'.repeat(50)}`));
+  await userEvent.keyboard('{End}');
+  const typed = ' often'.repeat(50);
+  for (const letter of typed) document.execCommand('insertText', false, letter); // without a pause, on any machine
+  await vi.waitFor(() => expect(prompts()[1]).toBe(`Water.${typed}`));
   for (let step = 0; step < 50 && prompts().length < 3; step += 1) {
     await userEvent.keyboard('{Control>}z{/Control}');
     await new Promise(requestAnimationFrame);
