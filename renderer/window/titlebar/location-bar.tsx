@@ -12,8 +12,10 @@ interface DesktopShellLocationBarProps {
 /** An address bar below the title bar. */
 export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocationBarProps): ReactNode {
   const { t } = useLocalization();
-  const [shown, setShown] = useState({ path, text: path, isRefused: false });
-  if (shown.path !== path) setShown({ path, text: path, isRefused: false });
+  const [shown, setShown] = useState({ path, text: path, isBeingTyped: false, isRefused: false });
+  if (shown.path !== path) {
+    setShown({ ...shown, path, ...(!shown.isBeingTyped && { text: path, isRefused: false }) });
+  }
   const { text, isRefused } = shown;
   const address = t('shell.locationBar.address');
   const go = t('shell.locationBar.go');
@@ -21,9 +23,13 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     const typed = text.trim();
+    endTyping();
     const isThere = typed === '' || (await onNavigate(typed)); // an empty field shows again where one is
-    setShown((now) => ({ ...now, text: isThere ? now.path : now.text, isRefused: !isThere }));
+    setShown((now) =>
+      now.isBeingTyped ? now : { ...now, text: isThere ? now.path : now.text, isRefused: !isThere },
+    );
   }
+  const endTyping = () => setShown((now) => ({ ...now, isBeingTyped: false }));
 
   return (
     <form
@@ -43,7 +49,10 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
           spellCheck={false}
           title={text}
           value={text}
-          onChange={(event) => setShown({ path, text: event.target.value, isRefused: false })}
+          onChange={(event) =>
+            setShown({ path, text: event.target.value, isBeingTyped: true, isRefused: false })
+          }
+          onBlur={endTyping}
         />
         <ChevronDown
           className="desktop-shell-location-bar-dropdown"
