@@ -72,7 +72,7 @@ test('a project, its menus and dialogs, the settings and both homes have no barr
   await row('bloom').click();
   await window.locator('.cm-content').waitFor();
   await row('soil').dragTo(window.locator('.cm-content'), { targetPosition: { x: 10, y: 300 } });
-  await window.locator('[data-editor-label="soil.txt"]').click();
+  await window.locator('[data-editor-label="soil.txt"] .cm-content').click();
   await window.keyboard.press('ControlOrMeta+f');
   await window.getByRole('search').waitFor();
   await window.keyboard.type('Chalk');

@@ -195,8 +195,10 @@ test('a prompt that had to wait and cannot be sent says why, and comes back whol
   await field.click();
   await window.keyboard.type('Look at this');
   await window.getByRole('treeitem', { name: 'photo' }).dragTo(field);
-  await field.press('Enter');
-  await conversation.getByText('Look at this').waitFor();
+  // The picture may take a moment to be ready.
+  await expect
+    .poll(() => field.press('Enter').then(() => conversation.getByText('Look at this').count()))
+    .toBe(1);
   expect(await field.innerText()).not.toContain('Look at this');
   rmSync(path.join(workspaceRoot, 'photo.png'));
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import headless from '@xterm/headless';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { restoreTerminalCheckpoint } from '#shared/terminals/terminal-checkpoint.ts';
 import { TERMINAL_EMULATION } from '#shared/terminals/terminal-emulation.ts';
@@ -22,6 +22,7 @@ async function record(file: string, args: readonly string[], keys: readonly stri
     output += text;
     screen.write(text);
   });
+  await vi.waitUntil(() => output !== ''); // a program may drop what was typed before it began
   for (const key of keys) {
     await delay(150);
     shell.write(key);

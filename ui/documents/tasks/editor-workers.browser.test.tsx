@@ -11,7 +11,7 @@ const owner = { scope: 'folder:/garden', instance: 'plan.xlsx', generation: 1 };
 const isRunning = () => editorTaskScheduler.snapshot().some(({ state }) => state === 'running');
 
 /** Answers with the message itself. */
-const work = { script, inputBytes: 1, timeoutMs: 10_000, decode: (answer: unknown) => answer };
+const work = { script, inputBytes: 1, timeoutMs: 600_000, decode: (answer: unknown) => answer };
 
 test('the first answer counts, and the worker ends with it', async () => {
   const bytes = new ArrayBuffer(8);

@@ -12,12 +12,13 @@ export function parseSpreadsheetInWorker(
   bytes: ArrayBuffer,
   locale: string,
   signal: AbortSignal,
+  timeoutMs = DEFAULT_SPREADSHEET_WORKER_TIMEOUT_MS,
 ): Promise<SpreadsheetPreviewResult> {
   return runEditorWorker('spreadsheet', {
     script,
     signal,
     inputBytes: bytes.byteLength,
-    timeoutMs: DEFAULT_SPREADSHEET_WORKER_TIMEOUT_MS,
+    timeoutMs,
     message: { bytes, locale } satisfies SpreadsheetQuestion,
     transfer: [bytes],
     decode(data) {

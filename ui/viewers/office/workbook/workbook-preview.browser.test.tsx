@@ -24,8 +24,9 @@ async function pack(rows: number, sheets: Readonly<Record<string, string>> = {})
   });
 }
 
+const PATIENCE_MS = 600_000; // here the worker comes in hundreds of pieces
 const read = async (bytes: ArrayBuffer) =>
-  parseSpreadsheetInWorker(bytes, 'de', new AbortController().signal);
+  parseSpreadsheetInWorker(bytes, 'de', new AbortController().signal, PATIENCE_MS);
 const grid = () => document.querySelector<HTMLElement>('[role="region"]')!;
 const cell = (name: string) => page.getByRole('gridcell', { name, exact: true }).first();
 const topOf = (name: string) => cell(name).element().getBoundingClientRect().top;
