@@ -77,6 +77,11 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await expect.poll(read).toBe(coloured);
   await window.keyboard.press('Control+z');
   await expect.poll(read).toBe(joined);
+  await window.keyboard.press('End');
+  await window.keyboard.type('!');
+  await expect.poll(read).toBe(joined.replace('oars', 'oars!'));
+  await window.keyboard.press('Control+z');
+  await expect.poll(read).toBe(joined);
 
   // Quick hands type before the input is there.
   await page.getByText('Another line', { exact: true }).evaluate((text) => {

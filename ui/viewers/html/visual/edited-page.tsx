@@ -120,11 +120,17 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   function moveHistory(direction: 'undo' | 'redo'): void {
     if (!finishInput()) return;
     const move = (): void => void session.model.moveHistory(direction);
-    if (typing && input.current?.moveHistory(move)) {
-      send({ type: 'patch', patches: [session.showText(typing.id)] });
-      return; // whoever has taken back a word writes on there
+    if (typing && input.current) {
+      const { id } = typing;
+      const readStyle = () => session.read(id)?.attrs.get('style');
+      const style = readStyle();
+      if (input.current.moveHistory(move) || readStyle() !== style) {
+        send({ type: 'patch', patches: [session.showText(id), session.showAttribute(id, 'style')] });
+        return; // whoever has taken back a word or a style writes on there
+      }
+    } else {
+      move();
     }
-    if (!input.current) move();
     setTyping(null);
     frame.current?.focus(); // a new page follows
   }

@@ -10,6 +10,7 @@ import {
 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { focusQuietly } from '../../../kit/overlays/focus.ts';
 import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import type { HtmlSelectionMessage } from './bridge-messages.ts';
 
@@ -60,6 +61,8 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
   const bar = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const opener = useRef<HTMLElement>(null);
+  /** Whoever chooses a size with the pointer writes on there. */
+  const writtenIn = useRef<Element>(null);
   const [tray, setTray] = useState<{ readonly palette: Palette; readonly left: number } | null>(null);
   const setStyle = (
     property: 'color' | 'background-color' | 'font-size' | 'font-weight' | 'text-align',
@@ -157,12 +160,17 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
               title={t('editor.html.style.font-size')}
               value={fontSize}
               disabled={disabled}
-              onPointerDown={() => onNativeControl(true)}
+              onPointerDown={() => {
+                writtenIn.current = document.activeElement;
+                onNativeControl(true);
+              }}
               onBlur={() => onNativeControl(false)}
               onKeyDown={({ key }) => (key === 'Escape' || key === 'Enter') && onNativeControl(false)}
               onChange={({ target }) => {
                 onNativeControl(false);
                 setStyle('font-size', target.value);
+                if (writtenIn.current instanceof HTMLTextAreaElement) focusQuietly(writtenIn.current);
+                writtenIn.current = null;
               }}
             >
               {sizes.map((size) => (

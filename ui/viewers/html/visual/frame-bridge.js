@@ -150,6 +150,9 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     }
   }
 
+  /** The text lies in the input above. */
+  const hideTyped = () => typed?.style.setProperty('-webkit-text-fill-color', 'transparent', 'important');
+
   const answers = {
     'restore-scroll': ({ x, y }) => scrollTo({ left: x, top: y, behavior: 'instant' }),
     enabled: ({ value }) => void (isEnabled = value),
@@ -171,12 +174,13 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     typing({ id }) {
       typed?.style.removeProperty('-webkit-text-fill-color');
       typed = targets.get(id) ?? null;
-      typed?.style.setProperty('-webkit-text-fill-color', 'transparent', 'important'); // the text lies in the input above
+      hideTyped();
     },
     clear: () => select(null),
     scroll: ({ x, y }) => scrollBy({ left: x, top: y, behavior: 'instant' }),
     patch({ patches }) {
       patches.forEach(patch);
+      hideTyped(); // which another style has ended
       measure();
     },
     active: ({ id }) => select(targets.get(id) ?? null, 'measure', false),

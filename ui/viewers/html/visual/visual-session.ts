@@ -96,15 +96,18 @@ export class HtmlVisualSession {
       this.#isApplying = false;
     }
     if (operation.kind === 'text') return [this.showText(id)];
-    const { attrs } = readHtmlTarget(this.#find(id), this.#changes, model.editorState);
-    const name = operation.kind === 'style' ? 'style' : operation.name;
-    return [{ id, kind: 'attribute', name, value: attrs.get(name) ?? null }];
+    return [this.showAttribute(id, operation.kind === 'style' ? 'style' : operation.name)];
   }
 
   /** Brings the text of the element on the page up to date. */
   showText(id: string): HtmlPreviewPatch {
     const { text, keepsSpace } = readHtmlTarget(this.#find(id), this.#changes, this.model.editorState);
     return { id, kind: 'text', value: text, lineBreaks: !keepsSpace };
+  }
+
+  showAttribute(id: string, name: 'src' | 'alt' | 'style'): HtmlPreviewPatch {
+    const { attrs } = readHtmlTarget(this.#find(id), this.#changes, this.model.editorState);
+    return { id, kind: 'attribute', name, value: attrs.get(name) ?? null };
   }
 
   dispose(): void {
