@@ -122,6 +122,8 @@ export interface CloudPublishFailure extends Failure {
   readonly retryable: boolean;
   /** Of `UPPER_FOLDER_UNCONFIRMED`: the folder above the project that would be published as a whole. */
   readonly folder?: string;
+  /** Why the service refuses, in its own words: the storage may be full, or a file too large. */
+  readonly refusal?: string;
 }
 
 export type CloudInitializationResult =

@@ -1,3 +1,4 @@
+import { getGitErrorOutput } from '#local-api/git/git-failure.ts';
 import { hideCredentials } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishFailure } from '#shared/cloud/cloud-publishing.ts';
 import {
@@ -13,6 +14,14 @@ import { statusOf } from '../account/cloud-api.ts';
 const MAX_MESSAGE_LENGTH = 500;
 /** The service will say the same again. */
 const FINAL_STATUSES = [400, 403, 404, 409, 410, 422];
+/** These alone do not say why. */
+const REFUSABLE: readonly CloudPublishErrorCode[] = [
+  'PROJECT_CREATE_FAILED',
+  'CREDENTIAL_FAILED',
+  'PUSH_FAILED',
+];
+/** What git passes on from the server, or at least the status of its answer. */
+const REFUSED_PUSH = /^(?:remote: *(\S.*)|error: RPC failed; (HTTP 4.*))$/gm;
 
 /**
  * What the page learns of a failure: nothing secret, and of a fault that nobody has foreseen only what the system says, such
@@ -29,7 +38,22 @@ export function describePublishFailure(error: unknown): CloudPublishFailure {
   }
   const message = hideCredentials(error.message).slice(0, MAX_MESSAGE_LENGTH);
   const { code, retryable, folder } = error;
-  return { code, retryable, message, ...(folder !== undefined && { folder }) };
+  const refusal = REFUSABLE.includes(code) ? readRefusal(error.cause) : '';
+  return { code, retryable, message, ...(folder !== undefined && { folder }), ...(refusal && { refusal }) };
+}
+
+/** Empty where the service gives no reason. */
+function readRefusal(cause: unknown): string {
+  const status = statusOf(cause);
+  const said =
+    status === null
+      ? [...getGitErrorOutput(cause).matchAll(REFUSED_PUSH)]
+          .map(([, remote, http]) => remote ?? http)
+          .join(' ')
+      : status < 500
+        ? describeError(cause).replace(/^Request failed \(\d+\): /, '')
+        : '';
+  return hideCredentials(said).slice(0, MAX_MESSAGE_LENGTH);
 }
 
 /** The service has understood, and will say the same again. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createPublishError } from '#shared/cloud/publish-error.ts';
 import { validateCanonicalCloudGitRemoteUrl } from './publish-api.ts';
 import { describePublishFailure, mapCloudMutationError } from './publish-failure.ts';
 import { normalizeStartRequest } from './publish-requests.ts';
@@ -57,4 +58,20 @@ test.each([
 ])('what the service answers with %o means %s', (details, code, retryable) => {
   const error = mapCloudMutationError('PUSH_FAILED', 'No.', Object.assign(new Error('Refused'), details));
   expect(describePublishFailure(error)).toMatchObject({ code, retryable });
+});
+
+const answered = (status: number) =>
+  Object.assign(new Error(`Request failed (${status}): Your plan allows three projects.`), { status });
+const refusedPush = Object.assign(new Error('Command failed'), {
+  stderr:
+    'Writing objects: 100% (3/3), done.\nremote: The storage is full.\n ! [remote rejected] main -> main',
+});
+
+test.each([
+  [answered(402), 'Your plan allows three projects.'],
+  [answered(500), undefined],
+  [refusedPush, 'The storage is full.'],
+  [new Error('fatal: unable to access: Could not resolve host'), undefined],
+])('whoever can’t publish hears why the service refuses: %s', (cause, refusal) => {
+  expect(describePublishFailure(createPublishError('PUSH_FAILED', 'No.', true, cause)).refusal).toBe(refusal);
 });

@@ -31,8 +31,9 @@ const FAILURE_TEXTS: Partial<Record<CloudPublishErrorCode, PageMessageId>> = {
 
 /** Why publishing has stopped. */
 export function formatCloudInitializeError(failure: CloudPublishFailure, t: MessageFormatter): string {
-  const text = FAILURE_TEXTS[failure.code] ?? 'cloud.message.project-publish-failed';
-  return t(text, { reason: bidiIsolate(explainFailure(failure, t)) });
+  const { code, refusal } = failure;
+  const text = (refusal === undefined && FAILURE_TEXTS[code]) || 'cloud.message.project-publish-failed';
+  return t(text, { reason: bidiIsolate(refusal ?? explainFailure(failure, t)) });
 }
 
 function isGivenUp({ cleanup }: CloudInitializationState): boolean {
@@ -66,5 +67,6 @@ export function formatCloudPublishDescription(state: CloudInitializationState, t
   if (local === 'remote-conflict') return t('cloud.initialize.remoteConflict');
   if (local === 'source-missing') return t('cloud.initialize.sourceMissingDescription', names);
   if (local === 'source-advanced') return t('cloud.initialize.sourceAdvancedDescription', names);
+  if (state.projectId === null) return t('cloud.message.project-publish-create-failed');
   return t('cloud.initialize.emptyProjectDescription', names);
 }
