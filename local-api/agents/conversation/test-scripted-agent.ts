@@ -31,6 +31,7 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
   /** The turn that the agent is at. */
   let turnId: string | null = null;
   let isDead = false;
+  let unread = 0;
   /** What it has not answered yet. */
   const asked: Asked[] = [];
   /** All that it was told and has not refused. */
@@ -77,7 +78,10 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
       return { turnId: started };
     },
     steerTurn: (steer) => askInTurn('steer', steer.turnId, steer.message),
-    interruptTurn: (turn) => askInTurn('interrupt', turn.turnId, crypto.randomUUID()),
+    async interruptTurn(turn) {
+      await askInTurn('interrupt', turn.turnId, crypto.randomUUID());
+      return unread;
+    },
     resolveApproval: (requestId) => ask('approval', requestId),
     resolveQuestion() {},
     compactSession: () => ask('compact', 'compact'),
@@ -137,6 +141,8 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     agent: {
       accept: () => asked.shift()?.resolve(),
       refuse,
+      /** When it is stopped, it has not read as many of the last prompts. */
+      overlook: (prompts: number) => void (unread = prompts),
       tell(type: AgentEvent['type'], payload: object = {}) {
         if (turnId === null) return;
         const event = eventsOfTurn(turnId)(type, payload as never);

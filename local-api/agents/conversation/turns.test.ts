@@ -104,6 +104,19 @@ test('a word that comes when its turn has just ended begins the next one', async
   expect(prompts().map(({ turnId }) => turnId)).toEqual(['t1', 't2']);
 });
 
+test('a word that a stopped agent has not read is none that it was told', async () => {
+  const { agent, say, steer, stop, prompts } = await converseWithScriptedAgent();
+  const steps = [() => say('Cut all'), () => steer('Not the roses'), () => steer('Nor the lilies'), stop];
+  agent.overlook(1);
+  for (const step of steps) {
+    const done = step();
+    agent.tell('turn.started');
+    agent.accept();
+    await done;
+  }
+  expect(prompts().map(({ deliveryStatus }) => deliveryStatus)).toEqual(['accepted', undefined, 'rejected']);
+});
+
 test('a prompt that is refused after it has waited says why, and the next one runs', async () => {
   const { agent, say, taken, prompts, display } = await converseWithScriptedAgent();
   void say('One');

@@ -209,8 +209,12 @@ export function createAgentTurns(conversation: Conversation) {
     isStopping = true;
     conversation.expectInterrupt(turnId);
     try {
-      await adapter.interruptTurn({ turnId });
+      const unread = (await adapter.interruptTurn({ turnId })) ?? 0;
       display.change((shown) => closeRequests(shown, (request) => request.turnId === turnId));
+      const told = display.get().parts.filter((part) => part.kind === 'user' && part.turnId === turnId);
+      for (const { submissionId = '' } of told.slice(told.length - unread) as readonly AgentPrompt[]) {
+        display.change((shown) => showDelivery(shown, submissionId, 'rejected'));
+      }
     } catch (error) {
       if (!isDeliveryUnknown(error) && display.get().runningTurnId === turnId) throw error;
     } finally {

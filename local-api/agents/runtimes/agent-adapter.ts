@@ -89,8 +89,11 @@ export interface AgentAdapter {
     readonly message: string;
     readonly references: readonly AgentPreparedReference[];
   }): Promise<void>;
-  /** Answers whatever the agent has asked as cancelled, and asks it to stop. */
-  interruptTurn(turn: { readonly turnId: string }): Promise<void>;
+  /**
+   * Answers whatever the agent has asked as cancelled, and asks it to stop. Gives how many of the prompts that it was told
+   * during the turn it will never read.
+   */
+  interruptTurn(turn: { readonly turnId: string }): Promise<number | void>;
   resolveApproval(requestId: string, decision: AgentApprovalDecision): Promise<void> | void;
   /** A row for each question; null refuses to answer. */
   resolveQuestion(requestId: string, answers: readonly (readonly string[])[] | null): Promise<void> | void;

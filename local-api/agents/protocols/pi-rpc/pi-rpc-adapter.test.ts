@@ -47,7 +47,8 @@ test('Pi stops when it is told to, and the next prompt runs in the same program'
   const { providerSessionId } = await open();
   const { turnId } = await say('Go on for ever');
   await expect.poll(() => texts().length).toBe(1);
-  await adapter.interruptTurn({ turnId });
+  await adapter.steerTurn!({ turnId, message: 'In other words', references: [] });
+  expect(await adapter.interruptTurn({ turnId })).toBe(1); // that it has not read
   await ended('interrupted');
   await say('Are you there?');
   await ended();

@@ -4,7 +4,7 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
-import { fieldsOf, isFields, type Fields } from '#shared/fields.ts';
+import { fieldsOf, isFields, listOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import {
   conversationGone,
@@ -267,22 +267,27 @@ export function createPiRpcAdapter(
     await connected().request('steer', await buildPiTurnInput(message, references));
     if (turn?.turnId === turnId) return;
     // It had just ended, and Pi would keep the word to itself until the next prompt.
+    if ((await clearQueue()) > 0) turnThatRuns(turnId);
+  };
+
+  async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<number> {
+    turnThatRuns(turnId).interrupt();
+    approvals.cancelAll();
+    dialogs.cancelAll();
+    // What was said during the turn would else be done in the next one.
+    const unread = await clearQueue();
+    await connected().request('abort');
+    return unread;
+  }
+
+  /** Answers how many prompts Pi has not read. */
+  async function clearQueue(): Promise<number> {
     const { steering } = fieldsOf(
       await connected()
         .request('clear_queue')
         .catch(() => null),
     );
-    if (Array.isArray(steering) && steering.length > 0) turnThatRuns(turnId);
-  };
-
-  async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
-    const connection = connected();
-    turnThatRuns(turnId).interrupt();
-    approvals.cancelAll();
-    dialogs.cancelAll();
-    // What was said during the turn would else be done in the next one.
-    await connection.request('clear_queue').catch(() => {});
-    await connection.request('abort');
+    return listOf(steering).length;
   }
 
   async function compactSession(): Promise<void> {
