@@ -4,6 +4,7 @@ import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { PDF_VIEWER_ORIGIN } from '#runtime/engine-pages.ts';
 import { startApplication } from './application.ts';
 
 test('pictures, sound and PDF open, and what the browser cannot show is offered to other programs', async () => {
@@ -16,6 +17,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   write('poster.png', makeHugePicture());
   write('birds.wav', makeSilence());
   write('plan.pdf', makePdf());
+  write('torn.pdf', makePdf().slice(0, 60));
   write('words.pdf', 'These are words.');
   write('film.mp4', 'no film');
   const application = await startApplication({ folder, arguments: [project] });
@@ -44,6 +46,12 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
 
   await open('plan');
   await page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]').waitFor();
+  await open('torn');
+  const viewer = await vi.waitUntil(() =>
+    page.frames().find((each) => each.url().startsWith(PDF_VIEWER_ORIGIN)),
+  );
+  await viewer.getByRole('button', { name: 'Reload' }).click();
+  await expect.poll(() => viewer.isDetached()).toBe(true);
   await open('words');
   await page.getByText('This file isn’t a PDF.').waitFor();
 

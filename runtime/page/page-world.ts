@@ -4,7 +4,7 @@ import { guardBrowserKeys, guardContextMenu, guardDrops, guardNewWindows } from 
 import { nameCommandsInLatin } from './parts/latin-keys.ts';
 import { limitConsole } from './parts/limit-console.ts';
 import { teachFrames, teachRequests } from './parts/own-schemes.ts';
-import { tellWhenPdfViewerStarts } from './parts/pdf-viewer.ts';
+import { reportPdfViewer } from './parts/pdf-viewer.ts';
 import { withholdWebgl } from './parts/webgl.ts';
 import { awaitBridgeWorld, joinWorlds } from './parts/worlds.ts';
 
@@ -23,7 +23,7 @@ nameCommandsInLatin();
 guardBrowserKeys(marrovekSetup);
 guardContextMenu();
 guardDrops();
-tellWhenPdfViewerStarts();
+reportPdfViewer();
 if (window !== parent) limitConsole();
 if (!marrovekSetup.webgl) withholdWebgl();
 withholdPeers();

@@ -87,11 +87,13 @@ function PdfPreviewSurface({
     // The browser's viewer starts only after its frame has loaded, and is dark until then.
     const listen = ({ data, source }: MessageEvent): void => {
       const isOwn = (source as Window | null)?.parent === element.current?.contentWindow;
-      if (data === 'marrovek-pdf-viewer-started' && isOwn) setHasStarted(true);
+      if (!isOwn) return;
+      if (data === 'marrovek-pdf-viewer-started') setHasStarted(true);
+      if (data === 'marrovek-pdf-viewer-reload') onRetry();
     };
     addEventListener('message', listen);
     return () => removeEventListener('message', listen);
-  }, []);
+  }, [onRetry]);
   useEffect(() => {
     if (phase !== 'embedded') return;
     const timer = setTimeout(setHasStarted, LONGEST_START_MS, true);
