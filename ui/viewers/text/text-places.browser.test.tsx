@@ -24,3 +24,16 @@ test('a text stays where it was, however often its reader starts again', async (
     view.destroy();
   }
 });
+
+test('the caret is known also of somebody who writes without a pause', async () => {
+  const view = new EditorView({
+    extensions: rememberTextPlace({ path: 'diary.txt' }),
+    parent: document.body,
+  });
+  for (let letters = 0; letters < 50 && !recallTextPlace('diary.txt', 50); letters += 1) {
+    view.dispatch(view.state.replaceSelection('a'));
+    await new Promise((resolve) => setTimeout(resolve, 40));
+  }
+  expect(recallTextPlace('diary.txt', 50)?.selection).toEqual({ anchor: view.state.selection.main.head });
+  view.destroy();
+});

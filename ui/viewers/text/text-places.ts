@@ -11,7 +11,8 @@ interface TextPlace {
 }
 
 const places = createKeptEntries<TextPlace>('marrovek.text-places', 200);
-const QUIET_MS = 300;
+/** Somebody may write for minutes without a pause before the machine stops. */
+const KEEP_MS = 500;
 
 /** The step that leads there. */
 export function recallTextPlace(resource: string, textLength: number): TransactionSpec | null {
@@ -37,8 +38,7 @@ export function rememberTextPlace(document: { readonly path: string }): Extensio
       addEventListener('pagehide', write); // the window closes
       return {
         noteMove() {
-          clearTimeout(timer);
-          timer = setTimeout(write, QUIET_MS);
+          timer ??= setTimeout(write, KEEP_MS);
         },
         update({ selectionSet, docChanged }) {
           if (selectionSet || docChanged) this.noteMove();
