@@ -44,6 +44,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   MODEL_UNAVAILABLE: 'common.failure.modelGone',
   NAME_TAKEN: 'common.failure.exists',
   NEW_SESSION_REQUIRED: 'common.failure.otherModelServer',
+  NOT_FILE: 'editor.unavailable.notText', // a pipe, a socket or a device
   NOT_PDF: 'common.failure.notPdf',
   NO_FILE_DIALOG: 'common.failure.noFileDialog',
   NO_LONGER_TEXT: 'common.failure.noLongerText',

@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
+import { codedError } from '#shared/coded-error.ts';
 import { explained } from '../files/explained-failure.ts';
 import { resolveExistingWorkspacePath } from '../files/path-policy.ts';
 
@@ -13,6 +14,6 @@ export async function findWorkspaceFile(rootPath: string, relativePath: string):
   const filePath = await resolveExistingWorkspacePath(rootPath, relativePath);
   const status = await explained('Unable to read file metadata', lstat(filePath));
   if (status.isDirectory()) throw new Error('Selected path is a folder.');
-  if (!status.isFile()) throw new Error('Selected path is not a regular file.');
+  if (!status.isFile()) throw codedError('NOT_FILE', 'Selected path is not a regular file.');
   return { filePath, status };
 }
