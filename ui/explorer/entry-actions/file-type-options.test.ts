@@ -7,6 +7,7 @@ test.each([
   ['a.ts', 'b.test', '.ts', 'b.test.ts'],
   ['a.ts', 'b.js', '.md', 'b.js.md'], // the type was chosen
   ['a.css.map', 'b.css', '.map', 'b.css.map'],
+  ['a .ts', 'a ', '.ts', 'a .ts'], // nothing was typed
 ])('%s is renamed to %j of type %j', (before, name, extension, expected) => {
   expect(joinFileName({ name, extension }, splitFileName(before))).toBe(expected);
 });

@@ -44,6 +44,7 @@ interface FileNameParts {
 
 /** Adds the chosen extension, unless the user has typed a name with an extension, such as "page.html". */
 export function joinFileName(typed: FileNameParts, before: FileNameParts): string {
+  if (typed.name === before.name) return typed.name + typed.extension; // also one that begins or ends with a space
   const name = typed.name.trim();
   const isWhole = typed.extension === before.extension && isOfKnownType(name) && !isOfKnownType(before.name);
   return isWhole ? name : name + typed.extension;

@@ -232,8 +232,7 @@ function createActionDraft(
 }
 
 function readNewName({ node, renameNameValue, renameExtensionValue }: NodeActionDraft): string {
-  if (node.type === 'folder') return renameNameValue.trim();
-  return joinFileName({ name: renameNameValue, extension: renameExtensionValue }, splitFileName(node.name));
+  return joinFileName({ name: renameNameValue, extension: renameExtensionValue }, splitNodeName(node));
 }
 
 /** The dots in the name of a folder mean nothing. */
