@@ -59,10 +59,14 @@ test('a tab that can be opened again comes back with its project, unless it was 
       .itemContext(id)!
       .updateSnapshot({ title: `My ${recipeId}`, status: 'idle', running: false, ...lasting });
   }
+  const [active] = first.getSnapshot().items.keys();
+  first.dispatch({ type: 'activate', itemId: active! });
   first.setClosing(true);
   first.dispose();
 
   const second = open();
+  const [group] = getAuxiliaryWorkbenchGroups(second.getSnapshot().topology);
+  expect(group!.itemIds.indexOf(group!.activeItemId)).toBe(0);
   const reloaded = open(second.context.generation);
   for (const store of [second, reloaded]) {
     expect(titles(store)).toEqual([

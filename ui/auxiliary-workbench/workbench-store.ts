@@ -55,6 +55,8 @@ interface KeptTab {
   readonly recipeId: string;
   readonly target: string;
   readonly title: string;
+  /** The one that the user was at. */
+  readonly isActive: boolean;
 }
 const keptTabs = createKeptEntries<readonly KeptTab[]>('marrovek.workbench-tabs', 50);
 
@@ -71,18 +73,31 @@ export function createAuxiliaryWorkbenchStore({ context, contributions, storage 
   const tabsBefore = Array.isArray(keptBefore) ? keptBefore : [];
   let state: AuxiliaryWorkbenchSnapshot = { ...readStored(stored, initialSnapshotOf), closing: false };
   if (stored === null) {
-    for (const { kind, recipeId, target } of tabsBefore) {
-      if (contributionOf(kind)) create(kind, recipeId, { target });
+    let activeId: string | null = null;
+    for (const { kind, recipeId, target, isActive } of tabsBefore) {
+      const id = contributionOf(kind) && create(kind, recipeId, { target });
+      if (isActive) activeId = id;
     }
+    if (activeId !== null) dispatch({ type: 'activate', itemId: activeId });
   }
 
   /** What is closed with its project comes back with it. */
   function keepTabs(): void {
     if (state.closing) return;
+    const { activeGroupId } = state.topology;
+    const group = getAuxiliaryWorkbenchGroups(state.topology).find((each) => each.id === activeGroupId);
     const tabs = state.topology.items.flatMap(({ id, kind }): KeptTab[] => {
       const { title = '', resourceId, lastingRecipeId } = state.items.get(id)?.snapshot ?? {};
       return resourceId && lastingRecipeId
-        ? [{ kind, recipeId: lastingRecipeId, target: resourceId, title }]
+        ? [
+            {
+              kind,
+              recipeId: lastingRecipeId,
+              target: resourceId,
+              title,
+              isActive: id === group?.activeItemId,
+            },
+          ]
         : [];
     });
     const known = keptTabs.get(context.rootPath) ?? [];
