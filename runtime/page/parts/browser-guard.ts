@@ -19,7 +19,7 @@ export function guardContextMenu(): void {
   addEventListener('contextmenu', (event) => holdBack(event), true);
 }
 
-/** On a frame of the page: the keys for searching are then the browser's, unless the page takes them. */
+/** On a part of the page: the keys for searching are then the browser's, unless the page takes them. */
 const SEARCHED_BY_BROWSER = 'data-searched-by-browser';
 
 interface KeyOptions {
@@ -30,7 +30,7 @@ interface KeyOptions {
 /** An application window has no tabs, no address bar and no page to save, print or load again. */
 export function guardBrowserKeys(options: KeyOptions): void {
   const isPdf = isInPdfViewer();
-  /** Nobody but the browser can search in a PDF. */
+  /** Nobody but the browser can search in a PDF, or in the pages of an office program. */
   const isForBrowser = (event: KeyboardEvent) =>
     isFindKey(event) && (isPdf || document.querySelector(`[${SEARCHED_BY_BROWSER}]`) !== null);
   addEventListener(

@@ -10,7 +10,7 @@ export function OpenDocumentPage({
 }: OpenDocumentText & { readonly title: string }): ReactNode {
   const { t } = useLocalization();
   return (
-    <div className="office-document-preview" data-mv-scrollbar="content">
+    <div className="office-document-preview" data-mv-scrollbar="content" data-searched-by-browser>
       <article className="office-document-page">
         <h1 dir="auto">{title}</h1>
         {lines.length === 0 && <p>{t('editor.office.noReadableText')}</p>}

@@ -75,6 +75,7 @@ export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode 
       <div
         className="office-document-preview office-document-preview--docx"
         data-mv-scrollbar="content"
+        data-searched-by-browser
         hidden={failure !== null}
       >
         <div ref={host} className="office-docx-host" />
