@@ -440,6 +440,8 @@ function fitText(
   if (kind === 'number' || kind === 'date') {
     const share = (room / measureText(value, style)) * SCALING_SLACK;
     if (share >= 1 && !isHigh) return null;
+    const rounded = share < 1 && kind === 'number' && roundToFit(value, Math.floor(value.length * share));
+    if (rounded) return { text: rounded };
     if (share < LEAST_SHARE) return { text: '#'.repeat(Math.floor(room / (LETTER_WIDTH * size))) };
     return { text: value, style: { fontSize: size * Math.min(1, share) } };
   }
@@ -452,6 +454,18 @@ function fitText(
   while (cells[last + 1]?.value === '' && cells[last + 1]!.colSpan * cells[last + 1]!.rowSpan === 1)
     last += 1;
   return { text: value, style: { [rightToLeft ? 'left' : 'right']: end - getEnd(cells[last]!) } };
+}
+
+/**
+ * As office programs show a number without a format of its own: with as many decimals as there is room for. Null if that
+ * is no way to write this one.
+ */
+function roundToFit(value: string, length: number): string | null {
+  const [, whole = '', point = '', decimals = ''] = /^(-?\d+)([.,])(\d{4,})$/.exec(value) ?? [];
+  if (whole === '' || whole.length > length) return null;
+  const places = Math.max(0, length - whole.length - point.length);
+  const rounded = Number(Number(`${whole}.${decimals}`).toFixed(places));
+  return rounded === 0 ? null : String(rounded).replace('.', point);
 }
 
 function freezeColumn(position: number, sheet: SpreadsheetSheet, columnOffsets: readonly number[]) {

@@ -91,3 +91,27 @@ test('the keys go through the cells, past those that are one, and out of the gri
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement).toBe(page.getByRole('tab').element());
 });
+
+test('a number without a format has as many decimals as its column has room for', async () => {
+  const book = utils.book_new();
+  const sheet = utils.aoa_to_sheet([
+    [17.128_497_371_61],
+    [-0.000_012_345_6],
+    [123_456_789_012],
+    [99.999_999_9],
+  ]);
+  sheet['!cols'] = [{ wpx: 60 }];
+  utils.book_append_sheet(book, sheet, 'One');
+  render(<WorkbookPreview workbook={await read(write(book, { type: 'array' }) as ArrayBuffer)} />);
+  await expect.element(page.getByRole('gridcell').first()).toBeVisible();
+  const texts = page
+    .getByRole('gridcell')
+    .elements()
+    .map(({ textContent }) => textContent);
+  expect(texts).toEqual([
+    expect.stringMatching(/^17,128\d*$/),
+    expect.stringMatching(/^(#+|-1,2\d*E-05)$/),
+    expect.stringMatching(/^(#+|1,2\d*E\+11)$/),
+    expect.stringMatching(/^(100|99,9+)$/),
+  ]);
+});
