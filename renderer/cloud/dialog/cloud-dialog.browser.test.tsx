@@ -143,6 +143,19 @@ test('a project that may not be seen says so, and another account is only taken 
   await expect.element(button('Sign in with the browser')).toBeVisible();
 });
 
+test('a folder whose project was deleted can be disconnected from it', async () => {
+  const removeGitRemote = vi.fn(async () => ({ ok: true }));
+  const cloud = await showCloudDialog({
+    answers: { 'POST /projects/project-1/repository-context': () => Promise.reject(cloudFailure(404)) },
+    desktop: { services: ['cloud-account', 'git'], removeGitRemote },
+  });
+  await button('Disconnect').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Disconnect' }).click();
+  await vi.waitUntil(() => removeGitRemote.mock.calls.length === 1);
+  cloud.changeGit({ remotes: [] });
+  await expect.element(button('Disconnect')).not.toBeInTheDocument();
+});
+
 test('a list that never came is not an empty one', async () => {
   const cloud = await showCloudDialog({
     answers: { 'GET /projects/project-1/tree': () => Promise.reject(cloudFailure(500)) },

@@ -171,6 +171,7 @@ function CloudProjectRoute({
     default:
       return (
         <CloudRecovery
+          page={page}
           context={context}
           remoteLabel={place.status === 'found' ? place.displayId : null}
           isLoading={isLoading}

@@ -8,9 +8,12 @@ import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useCloud } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import type { CloudPageProps } from '../dialog/cloud-page-props.ts';
+import { RemoveCloudRemote } from '../project-settings/remove-cloud-remote.tsx';
 import type { CloudObstacle, CloudProjectContext } from './cloud-project-context.ts';
 
 interface CloudRecoveryProps {
+  readonly page: CloudPageProps;
   readonly context: Extract<CloudProjectContext, { readonly status: CloudObstacle }>;
   /** Names the project that the remote leads to. */
   readonly remoteLabel: string | null;
@@ -24,7 +27,7 @@ const OF_THE_ACCOUNT: readonly CloudObstacle[] = ['wrong-account', 'not-authoriz
 
 /** Says why the project of a folder cannot be shown, and what can be done about it. */
 export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
-  const { context, remoteLabel, isLoading, onRetry, onOpenGitSettings } = props;
+  const { page, context, remoteLabel, isLoading, onRetry, onOpenGitSettings } = props;
   const { status, detail, failure } = context;
   const { t } = useLocalization();
   const [isLeaving, setIsLeaving] = useState(false);
@@ -50,6 +53,8 @@ export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
         <small>{t('cloud.recovery.remote', { remote: bidiIsolate(remoteLabel) })}</small>
       )}
       <small>{t('cloud.recovery.localStatePreserved')}</small>
+      {/* Of a project that was deleted, nothing else leads back to one that can be published. */}
+      {isOfAccount && <RemoveCloudRemote {...page} />}
       {isLeaving && <SignOutQuestion onEnd={() => setIsLeaving(false)} />}
     </CloudLanding>
   );

@@ -79,7 +79,7 @@ export function CloudPublishOffer({
       )}
       <CloudOrganizationSelector {...organizations} />
       {answer.value?.length === 0 && <small role="alert">{t('cloud.initialize.noOrganization')}</small>}
-      {answer.failure && !answer.value && (
+      {answer.failure && (isOffline || !answer.value) && (
         <small role="alert">
           {explainCloudFailure(answer.failure, t)}{' '}
           <Button isCompact disabled={answer.loading} onClick={answer.refresh}>

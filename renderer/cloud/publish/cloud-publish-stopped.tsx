@@ -6,8 +6,9 @@ import type { WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
-import { useIsOffline } from '../answers/cloud.ts';
+import { useCloudAnswer, useIsOffline } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import { listCloudOrganizations } from '../organizations/organization-questions.ts';
 import type { CloudPublishing, FolderPublishing } from './cloud-publishing.ts';
 import {
   formatCloudInitializeError,
@@ -28,6 +29,7 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
   const { publishing, workspace, folder, state, status } = props;
   const { t } = useLocalization();
   const isOffline = useIsOffline();
+  useCloudAnswer(listCloudOrganizations); // an answer tells that the cloud is there again, and here nothing else asks
   const [asks, setAsks] = useState<'abandon' | 'upper-folder' | null>(null);
   const { availableActions, operationId, organizationId, projectName, selectedSourceBranch } = state;
   const { failure } = folder;
@@ -55,6 +57,7 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
     <CloudLanding title={formatCloudPublishStatus(state, t)} detail={description}>
       {lacksBranch && <small role="alert">{t('cloud.message.project-publish-branch-required')}</small>}
       {reason !== null && reason !== description && <small role="alert">{reason}</small>}
+      {isOffline && <small role="status">{t('cloud.offline')}</small>}
       <div className="cloud-landing-buttons">
         {next && next !== 'finish-cleanup' && (
           <Button

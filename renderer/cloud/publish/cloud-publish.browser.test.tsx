@@ -7,6 +7,7 @@ import type {
   CloudStartRequest,
 } from '#shared/cloud/cloud-publishing.ts';
 import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
+import { ada } from '../../fixtures/cloud-samples.ts';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 const question = page.getByRole('alertdialog');
@@ -101,4 +102,21 @@ test('what another window publishes is only followed until it has stopped, and c
   await button('Give up…').click();
   await question.getByRole('button', { name: 'Give up' }).click();
   await expect.element(page.getByText('Publishing is being given up')).toBeVisible();
+});
+
+test('a publishing that the network has stopped says so, and finds out when it can go on', async () => {
+  const cloud = await showCloudDialog({
+    remote: null,
+    session: { ...ada, status: 'offline-authenticated' },
+    desktop: {
+      services: ['cloud-account', 'cloud-publishing'],
+      onCloudInitializationProgress: () => () => {},
+      cloudInitializationGetState: async () => ({ ok: true, state: stopped }),
+    },
+  });
+  await expect.element(page.getByText('The cloud can’t be reached.')).toBeVisible();
+  await expect.element(button('Try again')).toBeDisabled();
+  expect(cloud.calls).toMatchObject([{ method: 'GET', path: '/organizations/' }]);
+  cloud.signIn(ada);
+  await expect.element(button('Try again')).toBeEnabled();
 });
