@@ -7,7 +7,8 @@ import { runBoundedProcessProbe } from '../../programs/process-probe.ts';
 import type { AgentProgram, AgentRuntime, AskProgram } from './agent-runtime.ts';
 
 const DISCOVERY_FAILED = 'RUNTIME_DISCOVERY_FAILED';
-const ANSWER_MS = 5_000;
+/** A busy computer takes seconds to start a program. */
+const ANSWER_MS = 20_000;
 /** A program that cannot start says there what to do. */
 const LAST_LINES = 4;
 const MAX_ANSWER_BYTES = 64 * 1024;
