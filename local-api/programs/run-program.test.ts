@@ -47,8 +47,8 @@ test.each<[string, string, Partial<RunOptions>, object]>([
 });
 
 test('a program may take its time as long as it says something', async () => {
-  const options = { timeoutMs: 1_500, endsWhenSilent: true };
-  const talk = 'for word in 1 2 3 4 5 6; do echo $word >&2; sleep 0.4; done';
+  const options = { timeoutMs: 4_000, endsWhenSilent: true };
+  const talk = 'for word in 1 2 3 4 5 6 7 8 9; do echo $word >&2; sleep 0.5; done';
   expect(await run(talk, options)).toMatchObject({ stopped: null, code: 0 });
   expect(await run('echo 1; sleep 60', options)).toMatchObject({ stopped: 'late', stdout: '1\n' });
 });

@@ -1,6 +1,5 @@
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
@@ -48,13 +47,22 @@ test('a folder is followed from the first page that asks for edits to the last o
 });
 
 test('what an agent changes before the page tells of its turn stands below the answer, what was there earlier does not', async () => {
-  const { rootPath, plan, fake, follow } = await startReview();
+  const { rootPath, fake, watches, follow } = await startReview();
   const page = await fake.openPage();
   await follow(page.page, rootPath);
-  await writeFile(path.join(rootPath, 'earlier.md'), 'by a script');
-  await delay(500);
-  await writeFile(plan, 'by the agent');
-  await delay(100);
+  const noticed = new Set<string | null>();
+  watches.subscribeActivity(rootPath, ({ path: changed }) => void noticed.add(changed));
+  let now = performance.now();
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  onTestFinished(() => void vi.restoreAllMocks());
+  for (const [name, by, restMs] of [
+    ['earlier.md', 'a script', 500],
+    ['plan.md', 'the agent', 100],
+  ] as const) {
+    await writeFile(path.join(rootPath, name), `by ${by}`);
+    await vi.waitUntil(() => noticed.has(name));
+    now += restMs;
+  }
   const turn = { rootPath, turnId: 'turn' };
   void page.request('ai-edit-review:turn', { ...turn, isOver: false }); // over before this is answered
   expect(await page.request('ai-edit-review:turn', { ...turn, isOver: true })).toMatchObject({

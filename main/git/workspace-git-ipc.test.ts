@@ -237,7 +237,12 @@ test('a page hears of what others do to the repository, and of nothing that chan
   };
   // The library is followed a moment after it has come.
   expect(await vi.waitUntil(commitThere)).toMatchObject({ reason: 'working-tree' });
-  hear();
+  // More may follow.
+  await vi.waitUntil(async () => {
+    hear();
+    await delay(500);
+    return hear().length === 0;
+  });
   git('hash-object', '-w', 'a');
   write('.git/index.lock');
   rmSync(path.join(root, '.git/index.lock'));

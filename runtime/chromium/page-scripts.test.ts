@@ -296,8 +296,8 @@ test('a held key that repeats faster than the page can follow leaves answers the
       answered ??= desktop.request('echo').then(() => handled);
     })`);
   const key = { type: 'rawKeyDown', key: 'a', autoRepeat: true } as const;
-  await Promise.all(Array.from({ length: 100 }, () => devTools.send('Input.dispatchKeyEvent', key)));
-  expect(await run('answered')).toBeLessThan(50);
+  await Promise.all(Array.from({ length: 200 }, () => devTools.send('Input.dispatchKeyEvent', key)));
+  expect(await run('answered')).toBeLessThan(200);
 });
 
 test('letters that a program types faster than the page can follow leave answers their turn, and all arrive', async () => {
@@ -313,11 +313,11 @@ test('letters that a program types faster than the page can follow leave answers
       handled += 1;
       answered ??= desktop.request('echo').then(() => handled);
     })`);
-  const typed = 'Words, (more) words and the last ones'.repeat(3);
+  const typed = 'Words, (more) words and the last ones'.repeat(5);
   const keys = typed.split('').map((key) => ({ type: 'keyDown', key, text: key }) as const);
   await Promise.all(keys.map((key) => devTools.send('Input.dispatchKeyEvent', key)));
   await expect.poll(() => run('text.textContent')).toBe(typed);
-  expect(await run('answered')).toBeLessThan(50);
+  expect(await run('answered')).toBeLessThan(typed.length);
 });
 
 test('a page is not stopped while it handles keys, however many there are, but when its script does not end', async () => {

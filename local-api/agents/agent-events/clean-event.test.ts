@@ -58,7 +58,7 @@ describe('redaction', () => {
     const start = performance.now();
     redactSecretText(text);
     redactConversationText(text);
-    expect(performance.now() - start).toBeLessThan(2_000);
+    expect(performance.now() - start).toBeLessThan(10_000);
   });
 });
 

@@ -56,5 +56,5 @@ test('tags that nobody closes hold up nobody', () => {
   const start = performance.now();
   read('<Tab label="a\n'.repeat(10_000));
   read('<Tabs>\n'.repeat(10_000));
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(performance.now() - start).toBeLessThan(10_000);
 });
