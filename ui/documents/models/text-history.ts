@@ -45,15 +45,31 @@ export function restoreTextHistory(stored: string): Extension {
   return restoreHistory(JSON.parse(stored) as StoredHistory);
 }
 
-/** Whether undo or redo would put whole lines of `text` into the document, such as those that somebody has deleted. */
+/**
+ * Whether undo or redo would put whole lines of `text` into the document, such as those that somebody has deleted, at once or
+ * bit by bit.
+ */
 export function couldBringLinesOf(text: string, state: EditorState): boolean {
   const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  const isPartOfText = (inserted: string): boolean => {
+    const lines = inserted.replace(/^\n+|\n+$/g, '');
+    return lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
+  };
   let couldBring = false;
-  for (const { changes } of [...done, ...undone]) {
-    changes?.iterChanges((from, to, _newFrom, _newTo, inserted) => {
-      const lines = inserted.toString().replace(/^\n+|\n+$/g, '');
-      couldBring ||= from === to && lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
-    });
+  for (const steps of [done, undone]) {
+    /** What several steps in a row bring side by side. */
+    let joined = { from: -1, text: '' };
+    for (const { changes } of steps.toReversed()) {
+      changes?.iterChanges((from, to, _newFrom, _newTo, inserted) => {
+        if (from !== to || couldBring) return;
+        const part = inserted.toString();
+        const place = joined.text.length > text.length ? -1 : from - joined.from;
+        if (place === 0) joined = { from, text: part + joined.text };
+        else if (place === joined.text.length) joined = { ...joined, text: joined.text + part };
+        else joined = { from, text: part };
+        couldBring = isPartOfText(part) || isPartOfText(joined.text);
+      });
+    }
   }
   return couldBring;
 }

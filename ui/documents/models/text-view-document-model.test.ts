@@ -93,14 +93,27 @@ test('undo leaves the lines that a program has added at the end, but not those t
   expect(shown).toEqual(['logbook\nentry\n', 'log\nentry\n']);
 });
 
-test('lines that somebody has deleted, and that a program brings back, never stand there twice', () => {
-  const model = new TextViewDocumentModel('one\ntwo\nthree\n');
-  edit(model, { from: 4, to: 14, expectedText: 'two\nthree\n', insert: '' });
-  model.replaceContent('one\ntwo\nthree\n');
-  const shown = [];
-  while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
-  expect(shown).toEqual(['one\n', 'one\ntwo\nthree\n']);
-});
+test.each([
+  ['at once', ['two\nthree\n'], ['one\n', 'one\ntwo\nthree\n']],
+  ['bit by bit', ['ee\n', 'two\nthr'], ['one\n', 'one\ntwo\nthr', 'one\ntwo\nthree\n']],
+])(
+  'lines that somebody has deleted %s, and that a program brings back, never stand there twice',
+  (_, parts, after) => {
+    const model = new TextViewDocumentModel('one\ntwo\nthree\n');
+    for (const part of parts) {
+      const to = model.editorState.doc.length;
+      model.applyLocalEdits(
+        model.revision,
+        [{ from: to - part.length, to, expectedText: part, insert: '' }],
+        part,
+      );
+    }
+    model.replaceContent('one\ntwo\nthree\n');
+    const shown = [];
+    while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
+    expect(shown).toEqual(after);
+  },
+);
 
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');

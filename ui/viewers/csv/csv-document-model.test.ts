@@ -87,14 +87,21 @@ test('undo and merging hold also in a table of very many rows', () => {
   expect(model.mergeContent('a,b\n', 'aa,b\n', `a,b\n${text}`) === `aa,b\n${text}`).toBe(true);
 });
 
-test('rows that somebody has deleted, and that a program brings back, never stand there twice', () => {
-  const model = new CsvDocumentModel('a.csv', '1\n2\n', ',');
-  model.applyStructureOperation(false, { type: 'delete-row', rowIndex: 1, columnIndex: 0 });
-  model.replaceContent('1\n2\n');
-  const shown = [];
-  while (model.undo()) shown.push(read(model));
-  expect(shown).toEqual(['1\n', '1\n2\n']);
-});
+test.each([
+  ['at once', false, ['1\n', '1\n2\n']],
+  ['cell by cell', true, ['1\n', '1\n\n', '1\n2\n']],
+])(
+  'rows that somebody has deleted %s, and that a program brings back, never stand there twice',
+  (_, isEmptied, after) => {
+    const model = new CsvDocumentModel('a.csv', '1\n2\n', ',');
+    if (isEmptied) model.setCell(1, 0, '');
+    model.applyStructureOperation(false, { type: 'delete-row', rowIndex: 1, columnIndex: 0 });
+    model.replaceContent('1\n2\n');
+    const shown = [];
+    while (model.undo()) shown.push(read(model));
+    expect(shown).toEqual(after);
+  },
+);
 
 test.each([
   ['ends', '\n'],

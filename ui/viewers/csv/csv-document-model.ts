@@ -132,7 +132,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const isAddition = isInPlace && old.every(isKept);
     const steps = [...this.#undo, ...this.#redo];
     const below = new Set(isAddition ? rows.slice(old.length).map(({ source }) => source) : []);
-    const staysForAll = !isWanted && isAddition && steps.every((step) => leavesBelow(step, below, delimiter));
+    const staysForAll =
+      !isWanted && isAddition && steps.every((step) => leavesBelow(step, old, below, delimiter));
     if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };
@@ -277,16 +278,17 @@ function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): re
 
 /**
  * Whether rows that come to stand below the table fit there also when the step is taken back. It must not bring any of them a
- * second time, as it would after somebody has deleted them.
+ * second time, as it would after somebody has deleted them, maybe cell by cell first.
  */
 function leavesBelow(
   { before, after }: Step,
+  table: readonly CsvModelRow[],
   below: ReadonlySet<string>,
   delimiter: DelimitedTextDelimiter,
 ): boolean {
   const rows = [...before.rows, ...after.rows];
   const isSame = before.columns === after.columns && before.hasSource === after.hasSource;
-  const doubles = before.rows.length !== after.rows.length && rows.some(({ source }) => below.has(source));
+  const doubles = rows.some((row) => below.has(row.source) && !table.some(({ id }) => id === row.id));
   return isSame && !doubles && rows.every((row) => row.delimiter === delimiter);
 }
 
