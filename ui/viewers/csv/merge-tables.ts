@@ -75,12 +75,14 @@ function mergeRows(
 ): string | null {
   const ownChanges = findChanges(old, own);
   const otherChanges = findChanges(old, other);
+  const moved = findMovedRows(old.rows, ownChanges, otherChanges);
   const rows: CsvModelRow[] = [];
   for (let index = 0; index <= old.rows.length; index += 1) {
     const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(index), otherChanges.added.get(index)];
     const isSame = hasSameRows(ownAdded, otherAdded);
     // One by one: a call takes only so many.
-    for (const added of isSame ? otherAdded : [...otherAdded, ...ownAdded]) rows.push(added);
+    const others = isSame ? otherAdded : otherAdded.filter(({ source }) => !moved.has(source));
+    for (const added of isSame ? others : [...others, ...ownAdded]) rows.push(added);
     const row = old.rows[index];
     if (!row) break;
     const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!, isMineWanted);
@@ -107,6 +109,14 @@ function findChanges({ rows: before }: DelimitedText, { rows: after }: Delimited
     else added.set(next, [after[index]!]);
   }
   return { rows, added };
+}
+
+/** Those that both have put elsewhere. They stand where the user wants them, and not a second time. */
+function findMovedRows(old: readonly CsvModelRow[], own: Changes, other: Changes): ReadonlySet<string> {
+  const isGone = (_: unknown, index: number): boolean => !own.rows[index] && !other.rows[index];
+  const gone = new Set(old.filter(isGone).map(({ source }) => source));
+  const added = [...own.added.values()].flat().map(({ source }) => source);
+  return new Set(added.filter((source) => gone.has(source)));
 }
 
 function hasSameRows(some: readonly CsvModelRow[], others: readonly CsvModelRow[]): boolean {
