@@ -2,7 +2,7 @@ import type { GitBranchGraph, GitCommitChange, GitHistoryCommit } from '#shared/
 import { resolveWorkspacePath } from '../../files/path-policy.ts';
 import { askGit, findHead, UNASKED } from '../ask-git.ts';
 import { parseNameStatus } from './changed-files.ts';
-import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
+import { DETACHED, normalizeGitBranches, readCurrentBranch, readGitBranches } from './git-branches.ts';
 import { execGitStreaming } from '../git-command.ts';
 import { parseNumstatCount } from '../git-texts.ts';
 
@@ -32,7 +32,7 @@ export async function getWorkspaceGitBranchGraph(rootPath: string): Promise<GitB
     return { isRepo: false, branch: null, headCommitId: null, branches: [], commits: [], allCommits: [] };
   }
   const [branchName, headCommitId, branches, commits, allCommits] = await Promise.all([
-    askGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
+    readCurrentBranch(root),
     findHead(root),
     readGitBranches(root, undefined),
     readGitHistory(root, { limit: GIT_HISTORY_LIMIT }),

@@ -6,9 +6,9 @@ export const DETACHED = 'detached';
 
 const FIELDS = [
   'refname',
-  'refname:short',
+  'refname:lstrip=2', // the short name has "heads/" in front where a tag is called like the branch
   'HEAD',
-  'upstream:short',
+  'upstream:lstrip=2',
   'upstream:track,nobracket',
   'objectname:short',
   'contents:subject',
@@ -16,6 +16,11 @@ const FIELDS = [
   'authorname',
 ];
 const FORMAT = FIELDS.map((field) => `%(${field})`).join('%00');
+
+/** Empty when none is checked out. */
+export async function readCurrentBranch(rootPath: string): Promise<string> {
+  return (await askGit(rootPath, ['symbolic-ref', '--quiet', 'HEAD'])).replace(/^refs\/heads\//, '');
+}
 
 /** The project's own branches, then those of its remotes; none when git cannot tell. */
 export async function readGitBranches(

@@ -1,5 +1,9 @@
-import { askGit } from '../ask-git.ts';
-import { DETACHED, normalizeGitBranches, readGitBranches } from '../status/git-branches.ts';
+import {
+  DETACHED,
+  normalizeGitBranches,
+  readCurrentBranch,
+  readGitBranches,
+} from '../status/git-branches.ts';
 import { readGitRemotes } from './git-remotes.ts';
 import { chooseGitSyncTarget, findUpstream, isMarrovekHostingConfig } from './sync-target-policy.ts';
 import { readMarrovekWorkspaceConfig } from './workspace-config.ts';
@@ -20,7 +24,7 @@ interface CurrentSyncTarget {
 /** Where the current branch comes from and goes to; null without a remote. */
 export async function readCurrentSyncTarget(rootPath: string): Promise<CurrentSyncTarget | null> {
   const [currentBranch, known, remotes, config] = await Promise.all([
-    askGit(rootPath, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
+    readCurrentBranch(rootPath),
     readGitBranches(rootPath, undefined),
     readGitRemotes(rootPath),
     readMarrovekWorkspaceConfig(rootPath).catch(() => null),

@@ -6,6 +6,7 @@ import { explainedByGit } from '../git-failure.ts';
 import { assertNoInProgressGitOperation } from '../unfinished/git-operation.ts';
 import { assertSafeCommitId } from '../git-texts.ts';
 import { normalizeGitBranchName } from '../changes/switch-branch.ts';
+import { readCurrentBranch } from '../status/git-branches.ts';
 
 /** Sends the current branch to where the window shows that it belongs. */
 export async function pushWorkspaceGit(rootPath: string, signal?: AbortSignal): Promise<void> {
@@ -67,7 +68,7 @@ export async function pushWorkspaceGitCommitToRemote(
 
   async function assertUnchanged(failure: string, when: string): Promise<void> {
     const [branch, head] = await Promise.all([
-      askGit(rootPath, ['symbolic-ref', '--quiet', '--short', 'HEAD']),
+      readCurrentBranch(rootPath),
       askGit(rootPath, ['rev-parse', '--verify', 'HEAD^{commit}']),
     ]);
     if (!head) throw new Error(`${failure}: the repository no longer has a HEAD commit.`);

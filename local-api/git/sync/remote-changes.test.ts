@@ -136,6 +136,19 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);
 });
 
+test('a branch goes its way although a tag is called like it', async () => {
+  git('tag', 'main');
+  receive('a', lines('theirs'));
+  commit(root, 'b', 'mine');
+  await pullWorkspaceGit(root);
+  await pushWorkspaceGit(root);
+  expect(runTestGit(server, ['rev-parse', 'refs/heads/main'])).toBe(git('rev-parse', 'HEAD'));
+  expect((await getWorkspaceGitStatus(root)).branches.map(({ name }) => name)).toEqual([
+    'main',
+    'origin/main',
+  ]);
+});
+
 test('a pull leaves own merges as they are, with what was resolved in them', async () => {
   git('switch', '--quiet', '-c', 'feature');
   commit(root, 'a', lines('feature'));
