@@ -118,10 +118,10 @@ export function useGit(context: WindowContext): GitWindowFeature | null {
     projectMenu: (
       <TitlebarBranchMenu
         {...{ status, isLoading, isBusy }}
-        onCheckout={async (branch) => {
-          const isSwitched = await controller.checkout(branch);
-          if (controller.getState().failure) setIsFailureShown(true);
-          return isSwitched || controller.getState().blockedSwitch !== null;
+        onCheckout={(branch) => {
+          void controller.checkout(branch).then(() => {
+            if (controller.getState().failure) setIsFailureShown(true);
+          });
         }}
         onCreateBranch={() => {
           controller.clearFailure();

@@ -13,8 +13,7 @@ interface TitlebarBranchMenuProps {
   /** The repository has not been read yet. */
   readonly isLoading: boolean;
   readonly isBusy: boolean;
-  /** True when the branch was switched. */
-  readonly onCheckout: (branch: BranchChoice) => Promise<boolean>;
+  readonly onCheckout: (branch: BranchChoice) => void;
   readonly onCreateBranch: () => void;
 }
 
@@ -78,8 +77,10 @@ export function TitlebarBranchMenu({
             key={title}
             {...{ title, branches, isBusy }}
             isBlocked={operation !== null}
-            onCheckout={onCheckout}
-            onDone={close}
+            onCheckout={(choice) => {
+              close(); // a question that follows takes the focus
+              onCheckout(choice);
+            }}
           />
         ))}
         {status.branches.length === 0 && (
@@ -113,7 +114,6 @@ interface BranchMenuGroupProps extends Pick<TitlebarBranchMenuProps, 'onCheckout
   readonly branches: readonly GitBranch[];
   /** Git leaves no branch in the middle of something. */
   readonly isBlocked: boolean;
-  readonly onDone: () => void;
 }
 
 function BranchMenuGroup({
@@ -122,7 +122,6 @@ function BranchMenuGroup({
   isBusy,
   isBlocked,
   onCheckout,
-  onDone,
 }: BranchMenuGroupProps): ReactNode {
   const { t } = useLocalization();
   if (branches.length === 0) return null;
@@ -138,9 +137,7 @@ function BranchMenuGroup({
           selected={current}
           {...(current && { trailing: t('source-control.branch.current') })}
           disabled={isBusy || isBlocked || current}
-          onClick={() => {
-            void onCheckout({ branchName: name, remote }).then((isSwitched) => isSwitched && onDone());
-          }}
+          onClick={() => onCheckout({ branchName: name, remote })}
         />
       ))}
     </DesktopMenuSection>
