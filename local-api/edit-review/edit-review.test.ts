@@ -128,7 +128,10 @@ test('below an answer stands all that was changed for it, and nothing else', asy
   ]);
 
   beginTurnReview(root, 'second');
-  expect(await endTurnReview(root, 'second')).toBeNull();
+  const until = performance.now();
+  await writeFile(at('plan.md'), 'changed when it was over, and before anybody asked');
+  await review('plan.md');
+  expect(await endTurnReview(root, 'second', { until })).toBeNull();
   expect(await endTurnReview(root, 'first')).toBe(ended); // the page has been loaded again
 });
 

@@ -81,13 +81,16 @@ export function flushWorkspaceEditReviewChanges(
   return steps.run(state, async () => {
     const baseline = await ensureBaseline(state);
     const changedPaths = new Set<string>();
+    let since = Infinity;
     for (const [changedPath, changedAt] of state.pendingPaths) {
-      if (changedAt <= until) changedPaths.add(changedPath);
+      if (changedAt > until) continue;
+      changedPaths.add(changedPath);
+      since = Math.min(since, changedAt);
     }
     if (changedPaths.size === 0) return null;
     for (const changedPath of changedPaths) state.pendingPaths.delete(changedPath);
 
-    await compareFiles(state, baseline, changedPaths);
+    await compareFiles(state, baseline, changedPaths, since);
     const request = await createRequest(state, state.turns.takeUnseen());
     const { latestRequest, settledPaths } = state;
     const left = latestRequest?.files.filter((file) => !settledPaths.has(file.path)) ?? [];
@@ -109,16 +112,19 @@ export function isTurnReviewed(rootPath: string, turnId: string): boolean {
   return getReviewState(rootPath).turns.isRunning(turnId);
 }
 
-/** All that was changed for the turn; null when that is nothing. Files of `othersPaths` were changed for something else. */
+/**
+ * All that was changed for the turn, which was over at `until`, a time of `performance.now()`; null when that is nothing.
+ * Files of `othersPaths` were changed for something else.
+ */
 export function endTurnReview(
   rootPath: string,
   turnId: string,
-  othersPaths: ReadonlySet<string> = new Set(),
+  { until = Infinity, othersPaths = new Set<string>() } = {},
 ): Promise<AiEditRequest | null> {
   const state = getReviewState(rootPath);
   return steps.run(state, async () => {
     if (!state.turns.isRunning(turnId)) return state.turnRequests.get(turnId) ?? null;
-    const changes = state.turns.end(turnId).filter((change) => !othersPaths.has(change.path));
+    const changes = state.turns.end(turnId, until).filter((change) => !othersPaths.has(change.path));
     const request = await createRequest(state, changes);
     state.turnRequests.set(turnId, request);
     const [oldest] = state.turnRequests.keys();
@@ -173,7 +179,8 @@ export async function absorbWorkspaceEditReviewPath(
       const known = baseline.get(changedPath);
       const replaced = Buffer.from(edit.replaced).toString();
       if (known !== null && known !== replaced) {
-        state.turns.note({ path: changedPath, before: known, after: replaced });
+        const since = state.pendingPaths.get(changedPath) ?? performance.now();
+        state.turns.note({ path: changedPath, before: known, after: replaced, since });
       }
       state.turns.leaveOut(changedPath, replaced, edit.text);
       baseline.set(changedPath, edit.text);
@@ -246,11 +253,12 @@ async function compareFiles(
   { rootPath, pendingPaths, goneTexts, ownSaves, settledPaths, turns }: ReviewState,
   baseline: BaselineTexts,
   changedPaths: ReadonlySet<string>,
+  since: number,
 ): Promise<void> {
   const mayBeOld = changedPaths.has('') && !baseline.isComplete;
   for await (const { path: filePath, text } of readFilesNow(rootPath, baseline, changedPaths)) {
     if ([...ownSaves].some((save) => save.path === filePath)) {
-      pendingPaths.set(filePath, performance.now());
+      if (!pendingPaths.has(filePath)) pendingPaths.set(filePath, since);
       continue;
     }
     const gone = goneTexts.get(filePath) ?? null;
@@ -260,7 +268,7 @@ async function compareFiles(
     if (text === null && before !== null && goneTexts.size < MAX_GONE_TEXTS) goneTexts.set(filePath, before);
     if (gone !== null && text === gone) settledPaths.add(filePath);
     if (before === null && mayBeOld) continue;
-    turns.note({ path: filePath, before, after: text });
+    turns.note({ path: filePath, before, after: text, since });
   }
 }
 

@@ -7,6 +7,11 @@ export interface TextChange {
   readonly after: string | null;
 }
 
+interface NotedChange extends TextChange {
+  /** When the first of them was made, as `performance.now()` says it. */
+  readonly since: number;
+}
+
 export type TurnEdits = ReturnType<typeof createTurnEdits>;
 
 /** A page that has lost a turn, such as with its agent, never ends it. */
@@ -17,11 +22,11 @@ const MAX_TURNS = 20;
  * change, and after the last.
  */
 export function createTurnEdits() {
-  const unseen = new Map<string, TextChange>();
-  const turns = new Map<string, Map<string, TextChange>>();
+  const unseen = new Map<string, NotedChange>();
+  const turns = new Map<string, Map<string, NotedChange>>();
   const all = () => [unseen, ...turns.values()];
 
-  function changeKnown(path: string, change: (known: TextChange) => TextChange | null): void {
+  function changeKnown(path: string, change: (known: NotedChange) => NotedChange | null): void {
     for (const changes of all()) {
       const known = changes.get(path);
       const next = known && change(known);
@@ -38,10 +43,10 @@ export function createTurnEdits() {
       turns.set(turnId, new Map());
     },
     isRunning: (turnId: string) => turns.has(turnId),
-    note(change: TextChange): void {
+    note(change: NotedChange): void {
       for (const changes of all()) {
-        const { before } = changes.get(change.path) ?? change;
-        changes.set(change.path, { ...change, before });
+        const { before, since } = changes.get(change.path) ?? change;
+        changes.set(change.path, { ...change, before, since });
       }
     },
     /** The user's own change belongs to no turn. */
@@ -50,14 +55,15 @@ export function createTurnEdits() {
         if (old === null) return null;
         return old === replaced ? text : joinTexts(replaced, text, old);
       };
-      changeKnown(path, ({ before, after }) => ({ path, before: join(before), after: join(after) }));
+      changeKnown(path, (known) => ({ ...known, before: join(known.before), after: join(known.after) }));
     },
     /** The user has moved or deleted it. */
     forget: (path: string) => changeKnown(path, () => null),
-    end(turnId: string): readonly TextChange[] {
+    /** Gives nothing that was begun after `until`. */
+    end(turnId: string, until: number): readonly TextChange[] {
       const changes = turns.get(turnId);
       turns.delete(turnId);
-      return changes ? listEdited(changes) : [];
+      return changes ? listEdited(changes).filter(({ since }) => since <= until) : [];
     },
     takeUnseen(): readonly TextChange[] {
       const changes = listEdited(unseen);
@@ -67,5 +73,5 @@ export function createTurnEdits() {
   };
 }
 
-const listEdited = (changes: ReadonlyMap<string, TextChange>) =>
+const listEdited = (changes: ReadonlyMap<string, NotedChange>) =>
   [...changes.values()].filter(({ before, after }) => before !== after);

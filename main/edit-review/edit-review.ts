@@ -48,6 +48,8 @@ export interface EditReview {
 const LONGEST_REVIEW_WAIT_MS = 10_000;
 /** For as long, news of the last changes is on its way, or that a turn has begun. */
 const NEWS_MS = 300;
+/** What is told later was changed after the turn: on a busy computer, news takes its time. */
+const LATE_NEWS_MS = 5_000;
 /** A page that loads again asks by then. */
 const RELOAD_MS = 30_000;
 
@@ -127,7 +129,7 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
   answerRequests(ipc, aiEditBridge, {
     getLatestAiEditReviewRequest: async (event, { rootPath }) =>
       getLatestWorkspaceEditReviewRequest(await followFor(event, rootPath)),
-    reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver, othersPaths }) {
+    reviewTurnEdits(event, { rootPath: requested, turnId: given, isOver, endedAtMs, othersPaths }) {
       const turnId = String(given);
       const begunAt = performance.now() - NEWS_MS;
       return turnSteps.run(turnId, async () => {
@@ -143,7 +145,10 @@ export function startEditReview(setup: EditReviewSetup): EditReview {
           await endWorkspaceEditReviewHolds(rootPath);
           await sendReview(rootPath);
         }
-        return endTurnReview(rootPath, turnId, new Set(listOf(othersPaths).map(String)));
+        return endTurnReview(rootPath, turnId, {
+          ...(typeof endedAtMs === 'number' && { until: endedAtMs + LATE_NEWS_MS - performance.timeOrigin }),
+          othersPaths: new Set(listOf(othersPaths).map(String)),
+        });
       });
     },
   });

@@ -10,6 +10,7 @@ interface AnsweredTurn {
   /** The latest one; null as long as nothing was said. */
   readonly turnId: string | null;
   readonly isOver: boolean;
+  readonly endedAtMs: number | undefined;
   /** Files that are known to be changed by others meanwhile. */
   readonly listOthersEdits: () => readonly string[];
 }
@@ -20,7 +21,7 @@ interface AnsweredTurn {
  */
 export function useTurnEdits(
   desktop: Pick<DesktopBridge, 'reviewTurnEdits'>,
-  { rootPath, turnId, isOver, listOthersEdits }: AnsweredTurn,
+  { rootPath, turnId, isOver, endedAtMs, listOthersEdits }: AnsweredTurn,
 ): AiEditRequest | null {
   const [review, setReview] = useState<{ readonly turnId: string; readonly request: AiEditRequest | null }>();
 
@@ -30,14 +31,14 @@ export function useTurnEdits(
     if (turnId === null) return undefined;
     let isLeft = false;
     const othersPaths = isOver ? findOthersEdits() : [];
-    desktop.reviewTurnEdits({ rootPath, turnId, isOver, othersPaths }).then(
+    desktop.reviewTurnEdits({ rootPath, turnId, isOver, endedAtMs, othersPaths }).then(
       (request) => {
         if (!isLeft) setReview({ turnId, request });
       },
       (error: unknown) => console.warn('Unable to review the edits of a turn:', error),
     );
     return () => void (isLeft = true);
-  }, [desktop, rootPath, turnId, isOver]);
+  }, [desktop, rootPath, turnId, isOver, endedAtMs]);
 
   return isOver && review?.turnId === turnId ? review.request : null;
 }

@@ -15,6 +15,8 @@ export const aiEditBridge = {
       readonly rootPath: string;
       readonly turnId: string;
       readonly isOver: boolean;
+      /** It may have ended while nobody looked. */
+      readonly endedAtMs?: number | undefined;
       readonly othersPaths: readonly string[];
     },
     AiEditRequest | null

@@ -32,7 +32,9 @@ export function endTurn(
   const ended: AgentDisplay = {
     ...settled,
     ...(isRunning && { runningTurnId: null, connectionStatus: null }),
-    ...(settled.turn?.id === turnId && { turn: { ...settled.turn, outcome, ...(recovery && { recovery }) } }),
+    ...(settled.turn?.id === turnId && {
+      turn: { ...settled.turn, outcome, endedAtMs: Date.now(), ...(recovery && { recovery }) },
+    }),
   };
   const end = recovery ? 'degraded' : outcome;
   return end === 'completed'

@@ -108,6 +108,7 @@ export function ConversationPane({
     rootPath: project.rootPath,
     turnId: turn?.id ?? null,
     isOver: runningTurnId === null,
+    endedAtMs: turn?.endedAtMs,
     listOthersEdits() {
       const others = [...conversations.values()].filter(
         (other) => other !== conversation && other.rootPath === project.rootPath,

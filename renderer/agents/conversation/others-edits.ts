@@ -12,6 +12,7 @@ export function listOthersEdits(own: AgentDisplay, others: readonly AgentDisplay
   const since = Math.min(turn.workingSinceMs, ...activities.map(({ beganAtMs = Infinity }) => beganAtMs));
   return others
     .flatMap((other) => other.parts.filter(isActivity))
+    .filter(({ beganAtMs = 0 }) => beganAtMs < (turn.endedAtMs ?? Infinity))
     .filter(
       ({ status, beganAtMs = 0, durationMs = 0 }) => status === 'running' || beganAtMs + durationMs > since,
     )

@@ -54,6 +54,8 @@ export interface AgentTurn {
   readonly waitingSinceMs: number | null;
   /** Null as long as the agent has not said it. */
   readonly outcome: AgentTurnOutcome | null;
+  /** When it has said so. */
+  readonly endedAtMs?: number;
   /** It has ended without having done all that was asked. */
   readonly recovery?: AgentTurnRecovery;
 }
