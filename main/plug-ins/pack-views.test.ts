@@ -201,6 +201,17 @@ test('what a pack tells of itself is one short line, and nothing but that', asyn
   ]);
 });
 
+test('of thousands of states that a pack tells, its window hears a few, and the last', async () => {
+  const pack = await show('one');
+  for (let step = 0; step <= 5000; step += 1) {
+    pack.send('viewer-pack:ui-set-state', { status: 'loading', progress: step / 5000 });
+  }
+  await vi.waitFor(() =>
+    expect(told().at(-1)).toEqual({ sessionId: 'one', state: { status: 'loading', progress: 1 } }),
+  );
+  expect(told().length).toBeLessThan(100);
+});
+
 test('a pack that does not ask for the right to read gets no handle', async () => {
   const permissions = { ...FONTS.permissions, currentDocument: ['metadata'] as const };
   const pack = await show('one', { ...FONTS, permissions });

@@ -38,7 +38,8 @@ interface Session {
   place: ViewPlace;
   /** Null until it is known what will be shown. */
   view: PackView | null;
-  readonly tell: (state: ViewerPackSessionState) => void;
+  /** What the pack says of itself. */
+  readonly report: (state: ViewerHostUiState) => void;
   readonly tellPress: () => void;
   /** Says why, unless the page has asked for it. */
   readonly end: (failure?: Failure) => void;
@@ -46,6 +47,8 @@ interface Session {
 
 const MAX_SESSIONS_OF_WINDOW = 8;
 const MAX_MESSAGE_LENGTH = 512;
+/** Between two states of a pack: a window that hears thousands of them hardly gets to draw. */
+const STATE_PAUSE_MS = 50;
 const REPLACED: Failure = { code: 'VIEWER_PACK_REPLACED', message: 'The pack was removed or replaced.' };
 
 /** Shows documents with viewer packs, over the pages of windows that say where, and answers what the packs ask. */
@@ -75,14 +78,27 @@ export function startPackViews({ runtime, windows, projects, readPackageFile }: 
       throw codedError('VIEWER_PACK_LIMIT', 'Too many viewer packs are open in this window.');
     }
     const tell = (state: ViewerPackSessionState) => tellPage(owner, onSessionState, { sessionId, state });
+    let pause: NodeJS.Timeout | undefined;
+    let latest: ViewerHostUiState | null = null;
+    function report(state: ViewerHostUiState | null): void {
+      latest = state;
+      if (pause || !state) return;
+      tell(state);
+      latest = null;
+      pause = setTimeout(() => {
+        pause = undefined;
+        report(latest);
+      }, STATE_PAUSE_MS);
+    }
     const session: Session = {
       owner,
       place,
       view: null,
-      tell,
+      report,
       tellPress: () => tellPage(owner, onSessionPressed, { sessionId }),
       end(failure) {
         if (!sessions.delete(sessionId)) return;
+        clearTimeout(pause);
         if (failure) tell({ status: 'error', ...failure });
         session.view?.end();
       },
@@ -139,7 +155,7 @@ export function startPackViews({ runtime, windows, projects, readPackageFile }: 
     ui: {
       setState({ page }, given) {
         const state = normalizeUiState(given);
-        if (state) sessionOf(page).tell(state);
+        if (state) sessionOf(page).report(state);
       },
       getTheme({ page }) {
         sessionOf(page);
