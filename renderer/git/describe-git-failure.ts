@@ -34,6 +34,8 @@ const SUMMARIES: Readonly<Record<GitErrorCode, PageMessageId>> = {
   'sign-in': 'source-control.error.signIn',
   signing: 'source-control.error.signing',
   unreachable: 'source-control.error.unreachable',
+  'server-busy': 'common.failure.serverBusy',
+  'not-allowed': 'source-control.error.notAllowed',
   'no-repository': 'source-control.error.noRepository',
   'no-git': 'source-control.error.noGit',
   commit: 'source-control.error.commit',

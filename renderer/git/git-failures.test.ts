@@ -39,6 +39,18 @@ test.each([
   ['push', 'fatal: could not read Username for https://example.test', 'sign-in', null],
   ['pull', "fatal: unable to access 'https://x.test/': Could not resolve host: x.test", 'unreachable', null],
   ['pull', "fatal: repository 'https://x.test/garden.git/' not found", 'no-repository', null],
+  [
+    'push',
+    "fatal: unable to access 'https://x.test/': The requested URL returned error: 403",
+    'not-allowed',
+    null,
+  ],
+  [
+    'pull',
+    "fatal: unable to access 'https://x.test/': The requested URL returned error: 502",
+    'server-busy',
+    null,
+  ],
   ['init', 'Unable to initialize repository: Git is not installed.', 'no-git', null],
   ['continue', 'error: could not apply 1a2b3c4... Second', 'pull-conflict', null],
   ['push', 'Unable to push changes while rebase is in progress. Resolve it.', 'unfinished', null],

@@ -30,6 +30,8 @@ export type GitErrorCode =
   | 'sign-in'
   | 'signing'
   | 'unreachable'
+  | 'server-busy'
+  | 'not-allowed'
   | 'no-repository'
   | 'no-git'
   | 'commit'
@@ -130,6 +132,8 @@ const COMMON_FAILURES: readonly KnownFailure[] = [
     /could not resolve host|couldn't connect|failed to connect|connection (?:refused|timed out|reset)|network is unreachable|no route to host/i,
     'unreachable',
   ],
+  [/returned error: 5\d\d\b/i, 'server-busy'],
+  [/returned error: 403\b|permission to \S+ denied/i, 'not-allowed'], // they may only read it, for instance
   // Somebody has used git as root, for instance. A hook that may not run says something else.
   [
     /insufficient permission|(?:create|lock|open|write|unlink)\b[^:]*: permission denied|read-only file system/i,
