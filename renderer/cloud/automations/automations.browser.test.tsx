@@ -104,6 +104,8 @@ test('a web page is copied every Monday morning in India, and opens again as the
       },
     },
   ]);
+  await button('Automations').click(); // back to all of them
+  await expect.element(page.getByRole('heading', { name: 'Automations' })).toBeVisible();
 });
 
 test('a change that is half made says which half, and goes on from there', async () => {

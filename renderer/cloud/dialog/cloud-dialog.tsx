@@ -1,5 +1,5 @@
 import { Cloud as CloudIcon } from 'lucide-react';
-import { useEffect, useRef, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
@@ -56,6 +56,8 @@ function DialogContent({
   const resolution = useCloudProjectResolution(git, isSignedIn);
   const routes = listCloudRoutes(usePreference(experimentalSettings));
   const route = routes.find(({ id }) => id === activeRoute) ?? DEFAULT_CLOUD_ROUTE;
+  /** Whoever chooses the page of a project on which they are comes back to its start. */
+  const [returns, setReturns] = useState(0);
   useNewCommits(git);
   return (
     <SectionedDialog
@@ -68,7 +70,10 @@ function DialogContent({
           active={route}
           isSignedIn={isSignedIn}
           hasProject={resolution.context.status === 'resolved' && !unfinished}
-          onSelect={onSelectRoute}
+          onSelect={(id) => {
+            if (id === route.id && resolution.context.status === 'resolved') setReturns(returns + 1);
+            onSelectRoute(id);
+          }}
         />
       }
       onClose={onClose}
@@ -77,6 +82,7 @@ function DialogContent({
         <CloudLoadingState label={t('cloud.loading.session')} />
       ) : isSignedIn ? (
         <CloudRouteView
+          key={returns}
           route={route}
           resolution={resolution}
           page={{ workspace, git, onShow: onSelectRoute }}
