@@ -9,7 +9,7 @@ import { ConversationContext } from './conversation-context.ts';
 import { AgentMermaidBlock } from './agent-mermaid-block.tsx';
 import './agent-markdown.css';
 import { KeptSelection } from './kept-selection.tsx';
-import { findLinkDefinitions, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
+import { findLinkDefinitions, isFormula, isHostile, splitMarkdownBlocks } from './markdown-blocks.ts';
 import { RenderFallback } from './render-fallback.tsx';
 import { useRevealedText } from './use-revealed-text.ts';
 
@@ -80,7 +80,7 @@ const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
       {text.trimEnd()}
     </p>
   );
-  if (isHostile(text)) return plain;
+  if (isHostile(text) || isFormula(text)) return plain;
   return (
     <RenderFallback fallback={plain}>
       <Markdown

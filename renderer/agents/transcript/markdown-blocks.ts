@@ -56,6 +56,11 @@ export function isHostile(text: string): boolean {
   return text.length > MAX_EMPHASIS && (text.match(EMPHASIS)?.length ?? 0) > MAX_EMPHASIS;
 }
 
+/** Markdown would take its signs for its own, so that whoever copies the formula gets another one. */
+export function isFormula(text: string): boolean {
+  return /^\s*(?:\$\$[^$]+\$\$|\\\[[^]+\\\])\s*$/.test(text);
+}
+
 /** The text itself, unless a stretch between blank lines must be kept from the parser. */
 function splitHostileStretches(text: string): readonly string[] {
   if (!isHostile(text)) return text === '' ? [] : [text];

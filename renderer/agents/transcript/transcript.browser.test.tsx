@@ -137,6 +137,12 @@ test('nothing that an agent writes loads a page, a picture or the end of the win
   expect(log.textContent).toContain('secret');
 });
 
+test('a formula stands as it was written', () => {
+  const formulas = ['$$\na_{1} * b_{2} \\\\\n\\{x\\,y\\}\n$$', '\\[ x * y * z \\]'];
+  const { log } = start([answer(0, [...formulas, 'It *is*.'].join('\n\n'))]);
+  expect(Array.from(log.querySelectorAll('p'), (line) => line.textContent)).toEqual([...formulas, 'It is.']);
+});
+
 test('links and notes may be explained in the last lines of an answer', async () => {
   start([
     answer(1, 'See the [plan][1], as agreed.[^a]\n\n[^a]: On Monday.\n\n[1]: https://example.org/plan'),
