@@ -4,6 +4,7 @@ import {
   useSyncExternalStore,
   type KeyboardEvent as ReactKeyboardEvent,
 } from 'react';
+import { moveHistoryInField } from '../../kit/controls/field-text.ts';
 import { useEditableDocumentSource } from '../open-document-context.tsx';
 import { StructuredDocumentModel, type StructuredDocumentSnapshot } from './structured-document-model.ts';
 import { useDocumentModel } from './use-document-model.ts';
@@ -83,10 +84,14 @@ export function useStructuredDocumentModel<Document>({
       if (!(event.ctrlKey || event.metaKey) || (key !== 'z' && key !== 'y')) return;
       event.preventDefault();
       event.stopPropagation();
-      const isStep = key === 'y' || event.shiftKey ? model.redo() : model.undo();
-      if (!isStep) return;
-      editor.current = event.currentTarget;
-      reportEdit();
+      const { target, currentTarget, shiftKey } = event;
+      const move = (): void => {
+        if (!(key === 'y' || shiftKey ? model.redo() : model.undo())) return;
+        editor.current = currentTarget;
+        reportEdit();
+      };
+      if (target instanceof HTMLTextAreaElement) moveHistoryInField(target, move);
+      else move();
     },
   };
 }

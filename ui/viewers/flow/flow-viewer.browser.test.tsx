@@ -64,6 +64,13 @@ test('a deleted step comes back, however much has been typed since', async () =>
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.', 'Water.']));
 });
 
+test('whoever takes back a deletion in a prompt writes on behind it', async () => {
+  const { prompts } = await open(flowOf('Dig the beds'));
+  await userEvent.click(promptOf(1));
+  await userEvent.keyboard('{End}{Backspace>5/}{Control>}z{/Control} deeply');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig the beds deeply']));
+});
+
 test('a new step that undo takes back comes back by the keyboard', async () => {
   const { prompts } = await open(flowOf('Dig.'));
   await userEvent.click(button('Add step'));
