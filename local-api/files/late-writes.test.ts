@@ -28,10 +28,17 @@ const LOGGER = `
   process.stdin.on('data', (text) => require('fs').writeSync(file, text));
   console.log('ready');`;
 
-async function startLogger(folder = makeTestFolder()) {
+/** Keeps the file open, and writes all of it anew. */
+const REWRITER = `
+  const fs = require('fs');
+  const file = fs.openSync(process.argv[1], 'r+');
+  process.stdin.on('data', (text) => (fs.ftruncateSync(file), fs.writeSync(file, text, 0, text.length, 0)));
+  console.log('ready');`;
+
+async function startLogger(folder = makeTestFolder(), program = LOGGER) {
   const file = path.join(folder, 'server.log');
   writeFileSync(file, 'one\n');
-  const logger = spawn(process.execPath, ['-e', LOGGER, file], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const logger = spawn(process.execPath, ['-e', program, file], { stdio: ['pipe', 'pipe', 'inherit'] });
   await once(logger.stdout, 'data');
   return { file, logger };
 }
@@ -58,6 +65,19 @@ test.runIf(process.platform === 'linux')(
     await save(file, 'ONE\n');
     logger.stdin.end('two\n');
     await vi.waitFor(() => expect(read(file)).toBe('ONE\ntwo\n'));
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'what a program writes anew in a file that it has kept open stays, beside what others save',
+  async () => {
+    const { file, logger } = await startLogger(makeTestFolder(), REWRITER);
+    await save(file, 'one\nmine\n');
+    logger.stdin.write('1\nmore\n');
+    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'), 5000);
+    await save(file, '1\nmore\nmine, too\n');
+    logger.stdin.end('2\n');
+    await vi.waitFor(() => expect(read(file)).toBe('2\nmine, too\n'), 5000);
   },
 );
 

@@ -1,10 +1,13 @@
 import { hash } from 'node:crypto';
 import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { codeOf } from '#shared/coded-error.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
+import { decodeText } from './decode-text.ts';
 import { explained } from './explained-failure.ts';
 import type { FileMark } from './file-mark.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
-import { bringLateWrites } from './late-writes.ts';
+import { bringLateWrites, type ChangeText } from './late-writes.ts';
 import { holdsBytes, readRegularFile } from './regular-file.ts';
 import { replaceFile, versionConflict } from './replace-file.ts';
 
@@ -73,12 +76,34 @@ export async function writeWorkspaceFileAtomic(
     },
     async afterReplacing(old, putBack) {
       const held = putBack ?? replaced;
-      if (held) await bringLateWrites(old, held).catch(() => {}); // the folder may have gone since
+      if (held) await bringLateWrites(old, held, changeText).catch(() => {}); // the folder may have gone since
     },
   });
   if (content.length <= MAX_EDITOR_BYTES) lastSave = { version, bytes: content };
   return { version, mark };
 }
+
+const changeText: ChangeText = (filePath, change) =>
+  serializeWorkspaceWrite(filePath, async () => {
+    const status = await stat(filePath);
+    const bytes = await readRegularFile(filePath, MAX_EDITOR_BYTES);
+    const text = decodeText(bytes);
+    const changed = text === null ? null : change(text);
+    if (changed === null || changed === text) return true;
+    const saved = writeWorkspaceFileAtomic(
+      filePath,
+      Buffer.from(changed),
+      status,
+      getWorkspaceFileVersion(bytes),
+    );
+    return saved.then(
+      () => true,
+      (error: unknown) => {
+        if (codeOf(error) === 'WORKSPACE_VERSION_CONFLICT') return false;
+        throw error;
+      },
+    );
+  });
 
 /** The bytes that the file holds. Without an expected version, any will do. */
 export async function assertWorkspaceFileVersion(
