@@ -248,6 +248,20 @@ test('a slow formatter takes nothing back that was saved while it worked', async
   expect([text(), disk.text]).toEqual(['let a = 1\n\n', 'let a = 1\n\n']);
 });
 
+test('a program that writes the text from before a deletion leaves nothing of it, not even a line break', async () => {
+  const { editor, answer, text, disk, read } = open('one\ntwo\n');
+  for (const part of ['\n', 'two']) {
+    const to = editor.editorState.doc.length;
+    const deletion = { from: to - part.length, to, expectedText: part, insert: '' };
+    editor.applyLocalEdits(editor.revision, [deletion], part);
+    await answer();
+  }
+  disk.text = 'one\ntwo\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\n', 'one\n']);
+});
+
 test('a program that sorts the lines doubles none that was just typed', async () => {
   const { type, answer, text, disk, read, session } = open('c\nb\n');
   for (const letter of 'also\n') {

@@ -64,6 +64,7 @@ export class RecentSaves {
       unread = findMissingLines([...unread, ...findAddedLines(earlier, later)], earlier, lines);
       // With a line that only later texts have, it has read one of these.
       needed = unread.length > 0 ? Infinity : countChangedWords(earlier, written);
+      if (earlier === written) needed = -1; // others may differ in no word, but in a line break
       const saved = countChangedWords(earlier, stored);
       if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
     }
