@@ -63,6 +63,7 @@ export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): Re
       )}
       <SettingsSwitchRow
         label={t('settings.cloud.backup')}
+        detail={t('settings.cloud.backupDetail')}
         checked={backup.enabled}
         onChange={(enabled) => changeBackup({ enabled })}
       />
