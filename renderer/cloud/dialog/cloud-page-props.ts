@@ -17,7 +17,7 @@ export type CloudRouteId =
   | 'settings';
 
 /** Source control of the folder, as far as the cloud needs it. */
-export type CloudGit = Pick<GitController, 'getState' | 'subscribe' | 'refresh'>;
+export type CloudGit = Pick<GitController, 'getState' | 'subscribe' | 'refresh' | 'clearFailure'>;
 
 /** What every page is given. For all else, such as what the cloud says, there is `useCloud`. */
 export interface CloudPageProps {

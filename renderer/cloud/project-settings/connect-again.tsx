@@ -24,12 +24,12 @@ export function ConnectAgain({ workspace, git, projectId }: CloudProjectPageProp
   async function connect(): Promise<void> {
     setIsBusy(true);
     const request = { rootPath: workspace.path, apiBaseUrl, userId, projectId };
-    setResult(
-      await cloudGitConnectProject(request).then(
-        (answer) => (answer.ok ? 'connected' : answer.error),
-        (error: unknown) => ({ ...failureOf(error), code: 'UNKNOWN', retryable: true }),
-      ),
+    const outcome = await cloudGitConnectProject(request).then(
+      (answer) => (answer.ok ? 'connected' : answer.error),
+      (error: unknown) => ({ ...failureOf(error), code: 'UNKNOWN', retryable: true }) as const,
     );
+    if (outcome === 'connected') git.clearFailure(); // of the pull or push that led here
+    setResult(outcome);
     setIsBusy(false);
     git.refresh();
   }
