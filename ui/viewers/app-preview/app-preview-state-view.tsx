@@ -34,7 +34,7 @@ export function AppPreviewStateView(props: AppPreviewStateViewProps): ReactNode 
       ['editor.app.setup.lastOutput', getLastOutput(logs)],
     ];
     return (
-      <div className="app-state" role="alert">
+      <div className="app-state" data-mv-scrollbar="content" role="alert">
         <EmptyState
           icon={<TriangleAlert size={22} strokeWidth={1.75} aria-hidden />}
           title={t('editor.app.setup.failureTitle')}
@@ -55,7 +55,7 @@ export function AppPreviewStateView(props: AppPreviewStateViewProps): ReactNode 
   }
   if (status === 'stopped') {
     return (
-      <div className="app-state">
+      <div className="app-state" data-mv-scrollbar="content">
         <EmptyState
           title={t('editor.app.stoppedName', { name: bidiIsolate(appName) })}
           description={t('editor.app.stoppedHint')}
@@ -79,7 +79,7 @@ export function AppPreviewStateView(props: AppPreviewStateViewProps): ReactNode 
     ['editor.app.setup.waitingFor', url],
   ];
   return (
-    <div className="app-state" role="status">
+    <div className="app-state" data-mv-scrollbar="content" role="status">
       <EmptyState
         icon={<PulseGridLoader ariaHidden />}
         title={t('editor.app.setup.startingTitle')}

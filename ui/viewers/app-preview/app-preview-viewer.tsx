@@ -95,7 +95,7 @@ function AppFile({ path, name, content }: AppFileProps): ReactNode {
         />
       )}
       {mode === 'preview' && !manifest && (
-        <div className="app-state" role="alert">
+        <div className="app-state" data-mv-scrollbar="content" role="alert">
           <EmptyState
             title={t('editor.app.setup.invalidTitle')}
             description={t('editor.app.setup.invalidDetail')}
