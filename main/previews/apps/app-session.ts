@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, watch } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
 import { appHostOf, buildHealthUrl, buildLocalUrl, withHost } from '#local-api/app-servers/app-address.ts';
 import {
   allocatePort,
@@ -218,7 +219,7 @@ export function createAppSession(setup: AppSessionSetup): AppSession {
       command: launch.kind === 'local-server' ? launch.command : null,
       cwd: cwd || (launch.kind === 'local-server' ? '.' : null),
       ...state,
-      logs,
+      logs: stripVTControlCharacters(logs), // programs colour what they say
       generation,
       sequence,
     }),

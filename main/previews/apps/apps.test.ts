@@ -54,6 +54,18 @@ test('two windows show the same app, which ends with the last of them and comes 
   expect((await apps.start(one, request)).port).toBe(states[0].port);
 });
 
+test('an app that writes in colours can be read', async () => {
+  write(
+    'server.js',
+    String.raw`require('http').createServer((_, answer) => answer.end())
+    .listen(process.env.PORT, () => console.log('\x1b[32mready\x1b[0m'));`,
+  );
+  const apps = startApps(async () => false);
+  const request = { rootPath, path: 'shop.marrovekapp' };
+  await apps.start(one, request);
+  await expect.poll(() => apps.getLogs(one, request)).toContain('\nready\n');
+});
+
 test('an app ends when its file is renamed, since nobody could find it again', async () => {
   const apps = startApps(async () => false);
   const { port } = await apps.start(one, { rootPath, path: 'shop.marrovekapp' });
