@@ -16,7 +16,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   write('beach.png', await sharp({ create: picture }).png().toBuffer());
   write('poster.png', makeHugePicture());
   write('birds.wav', makeSilence());
-  write('plan.pdf', makePdf());
+  write('plan.pdf', makePdf(9));
   write('torn.pdf', makePdf().slice(0, 60));
   write('words.pdf', 'These are words.');
   write('film.mp4', 'no film');
@@ -46,10 +46,26 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
 
   await open('plan');
   await page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]').waitFor();
+  const findViewer = (name: string) =>
+    vi.waitUntil(() =>
+      page
+        .frames()
+        .find((each) => each.url().startsWith(PDF_VIEWER_ORIGIN) && each.parentFrame()?.url().includes(name)),
+    );
+  await findViewer('plan.pdf');
+  const frame = page.locator('.pdf-preview iframe');
+  await frame.click();
+  const turnPages = async () => {
+    await page.keyboard.press('End');
+    await open('birds');
+    await sound.waitFor();
+    await open('plan');
+    return frame.getAttribute('src');
+  };
+  await expect.poll(turnPages).toMatch(/&page=9$/);
+
   await open('torn');
-  const viewer = await vi.waitUntil(() =>
-    page.frames().find((each) => each.url().startsWith(PDF_VIEWER_ORIGIN)),
-  );
+  const viewer = await findViewer('torn.pdf');
   await viewer.getByRole('button', { name: 'Reload' }).click();
   await expect.poll(() => viewer.isDetached()).toBe(true);
   await open('words');
@@ -96,11 +112,11 @@ function makeSilence(): Uint8Array {
   return Buffer.concat([header, Buffer.alloc(rate, 128)]);
 }
 
-/** One empty page. */
-function makePdf(): string {
+/** Of empty pages. */
+function makePdf(pages = 1): string {
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
-    '<< /Type /Pages /Count 1 /Kids [3 0 R] >>',
+    `<< /Type /Pages /Count ${pages} /Kids [${'3 0 R '.repeat(pages)}] >>`,
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] >>',
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj`).join('\n');

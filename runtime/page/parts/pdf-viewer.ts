@@ -1,29 +1,49 @@
 import { PDF_VIEWER_ORIGIN } from '../../engine-pages.ts';
 
-/** What the window learns of the browser's own viewer. */
+/** Of another version of the browser, some of it may be missing. */
+interface PdfViewerElement extends HTMLElement {
+  readonly viewport_?: { readonly getMostVisiblePage?: () => number };
+}
+
+/** What the window learns of the browser's own viewer: what has happened, or the number of the page that is read. */
 export function reportPdfViewer(): void {
   if (window === top || !PDF_VIEWER_ORIGIN.startsWith(`${location.origin}/`)) return;
-  tellWhenItStarts();
-  tellWhenItShouldReload();
-}
+  const report = (marrovekPdfViewer: 'started' | 'reload' | number) =>
+    top?.postMessage({ marrovekPdfViewer }, '*');
 
-/**
- * It starts after the frame of a document has loaded, which can take seconds, and is dark until
- * then. The window learns here when the part that draws the document, or asks for its password, has joined the viewer.
- */
-function tellWhenItStarts(): void {
+  // It starts after the frame of a document has loaded, which can take seconds, and is dark until then. Here the part
+  // that draws the document, or asks for its password, joins it.
   addEventListener('message', ({ data }: MessageEvent<{ readonly type?: unknown } | null>) => {
-    if (data?.type === 'connect') top?.postMessage('marrovek-pdf-viewer-started', '*');
+    if (data?.type !== 'connect') return;
+    report('started');
+    followPages(report);
   });
-}
 
-/** It offers to load a damaged document again, but would load the whole window, which nobody may do. */
-function tellWhenItShouldReload(): void {
-  const listener = (event: MouseEvent) => {
+  // It offers to load a damaged document again, but would load the whole window, which nobody may do.
+  const reload = (event: MouseEvent) => {
     const names = event.composedPath().map((target) => (target instanceof Element ? target.localName : ''));
     if (!names.includes('cr-button') || !names.includes('viewer-error-dialog')) return;
     event.stopImmediatePropagation();
-    top?.postMessage('marrovek-pdf-viewer-reload', '*');
+    report('reload');
   };
-  addEventListener('click', listener, true);
+  addEventListener('click', reload, true);
+}
+
+function followPages(report: (page: number) => void): void {
+  const viewer = document.querySelector<PdfViewerElement>('pdf-viewer');
+  let last = 1;
+  const tell = () => {
+    const page = readPage(viewer) ?? last;
+    if (page !== last) report(page);
+    last = page;
+  };
+  viewer?.shadowRoot?.addEventListener('scroll', tell, true);
+}
+
+function readPage(viewer: PdfViewerElement | null): number | null {
+  try {
+    return viewer!.viewport_!.getMostVisiblePage!() + 1;
+  } catch {
+    return null; // there are no pages yet
+  }
 }

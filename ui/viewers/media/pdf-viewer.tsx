@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { codeOf } from '#shared/coded-error.ts';
+import { useOpenDocument } from '../../documents/open-document-context.tsx';
 import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
 import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
@@ -65,6 +66,9 @@ interface PdfPreviewSurfaceProps extends Pick<ResourceViewerProps, 'document' | 
   readonly onRetry: () => void;
 }
 
+/** Whoever comes back to a document, or has it made anew, goes on reading there. */
+const READ_PAGE = 'pdf:page';
+
 type Phase = 'checking' | 'loading' | 'embedded' | 'failed';
 type FailureReason = 'resource' | 'limit' | 'timeout';
 
@@ -82,18 +86,24 @@ function PdfPreviewSurface({
   const [frame] = useState(() => Promise.withResolvers<void>());
   const [hasStarted, setHasStarted] = useState(false);
 
+  const viewStates = useOpenDocument()?.viewStates;
+  const [firstPage] = useState(() => (viewStates?.get(READ_PAGE) as number | undefined) ?? 1);
   const element = useRef<HTMLIFrameElement>(null);
   useEffect(() => {
     // The browser's viewer starts only after its frame has loaded, and is dark until then.
-    const listen = ({ data, source }: MessageEvent): void => {
+    const listen = ({
+      data,
+      source,
+    }: MessageEvent<{ readonly marrovekPdfViewer?: unknown } | null>): void => {
       const isOwn = (source as Window | null)?.parent === element.current?.contentWindow;
-      if (!isOwn) return;
-      if (data === 'marrovek-pdf-viewer-started') setHasStarted(true);
-      if (data === 'marrovek-pdf-viewer-reload') onRetry();
+      const report = isOwn ? data?.marrovekPdfViewer : null;
+      if (report === 'started') setHasStarted(true);
+      if (report === 'reload') onRetry();
+      if (typeof report === 'number') viewStates?.set(READ_PAGE, report);
     };
     addEventListener('message', listen);
     return () => removeEventListener('message', listen);
-  }, [onRetry]);
+  }, [onRetry, viewStates]);
   useEffect(() => {
     if (phase !== 'embedded') return;
     const timer = setTimeout(setHasStarted, LONGEST_START_MS, true);
@@ -171,7 +181,7 @@ function PdfPreviewSurface({
           data-searched-by-browser
           name="marrovek-pdf-preview"
           title={document.name}
-          src={configurePdfViewerUrl(address)}
+          src={configurePdfViewerUrl(address, firstPage)}
           referrerPolicy="no-referrer"
           allow={FRAME_PERMISSIONS}
           onLoad={() => frame.resolve()}

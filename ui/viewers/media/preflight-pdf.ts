@@ -22,8 +22,9 @@ export async function preflightPdfResource(
 }
 
 /** Without its tools, which look like another program's. */
-export function configurePdfViewerUrl(address: string): string {
-  return `${address}${address.includes('#') ? '&' : '#'}toolbar=0&navpanes=0`;
+export function configurePdfViewerUrl(address: string, firstPage: number): string {
+  const page = firstPage > 1 ? `&page=${firstPage}` : '';
+  return `${address}${address.includes('#') ? '&' : '#'}toolbar=0&navpanes=0${page}`;
 }
 
 function refused(reason: 'resource' | 'limit'): Error {
