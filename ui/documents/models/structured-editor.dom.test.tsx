@@ -4,6 +4,7 @@ import type { DocumentPersistencePort } from '../../core/document-persistence.ts
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
 import { DocumentSessionBoundary } from '../editing/document-session-boundary.tsx';
+import { OpenDocumentBoundary } from '../open-document-context.tsx';
 import { useRetainedEditorViewState } from './use-retained-editor-view-state.ts';
 import { useStructuredDocumentModel } from './use-structured-document-model.ts';
 
@@ -56,4 +57,20 @@ test('a structured editor saves its edits, and finds its history and its view ag
   press('Z', true);
   await vi.waitFor(() => expect(saved()).toEqual(['2', '1', '2']));
   expect(counter().textContent).toBe('2, zoom 2, again');
+});
+
+function Pages(): ReactNode {
+  const [page, setPage] = useRetainedEditorViewState('pages:page', 1);
+  return <button type="button" onClick={() => setPage(page + 1)}>{`page ${page}`}</button>;
+}
+
+test('a view that edits no text is found again, too', async () => {
+  const { document: shown } = await openText(createTextStorage('', vi.fn()), 'a.pages');
+  const draw = (view: ReactNode) => <OpenDocumentBoundary document={shown}>{view}</OpenDocumentBoundary>;
+  const redraw = render(draw(<Pages />));
+  document.querySelector('button')!.click();
+  await vi.waitFor(() => expect(document.body.textContent).toBe('page 2'));
+  redraw(draw(null));
+  redraw(draw(<Pages />));
+  expect(document.body.textContent).toBe('page 2');
 });

@@ -1,5 +1,30 @@
-import { useLayoutEffect, useState, type Dispatch, type RefObject, type SetStateAction } from 'react';
-import { useDocumentModelOwner } from '../open-document-context.tsx';
+import {
+  useLayoutEffect,
+  useMemo,
+  useState,
+  type Dispatch,
+  type RefObject,
+  type SetStateAction,
+} from 'react';
+import { useDocumentModelOwner, useOpenDocument } from '../open-document-context.tsx';
+
+interface KeptViewStates {
+  readonly readViewState: (role: string) => unknown;
+  readonly writeViewState: (role: string, value: unknown) => void;
+}
+
+/** Of a document that is only shown, too. Null outside a document. */
+function useKeptViewStates(): KeptViewStates | null {
+  const owner = useDocumentModelOwner();
+  const viewStates = useOpenDocument()?.viewStates;
+  return useMemo(() => {
+    if (owner || !viewStates) return owner;
+    return {
+      readViewState: (role) => viewStates.get(role),
+      writeViewState: (role, value) => void viewStates.set(role, value),
+    };
+  }, [owner, viewStates]);
+}
 
 /**
  * State of an editor that is still there when the editor comes back. `restored` tells that it was, as it was when the
@@ -9,7 +34,7 @@ export function useRetainedEditorViewState<Value>(
   role: string,
   initialValue: Value,
 ): [value: Value, setValue: Dispatch<SetStateAction<Value>>, restored: boolean] {
-  const owner = useDocumentModelOwner();
+  const owner = useKeptViewStates();
   const [restored] = useState(() => owner?.readViewState(role) !== undefined);
   const [value, setValue] = useState(() => (restored ? (owner?.readViewState(role) as Value) : initialValue));
   useLayoutEffect(() => owner?.writeViewState(role, value), [owner, role, value]);
@@ -23,7 +48,7 @@ interface ScrollOffsets {
 
 /** Scrolls the element to where it was when the editor was last shown. It has to have its full height at once. */
 export function useRetainedEditorScroll(role: string, element: RefObject<HTMLElement | null>): void {
-  const owner = useDocumentModelOwner();
+  const owner = useKeptViewStates();
   useLayoutEffect(() => {
     const scroller = element.current;
     if (!owner || !scroller) return;

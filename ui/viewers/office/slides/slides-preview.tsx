@@ -3,6 +3,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { useRetainedEditorViewState } from '../../../documents/models/use-retained-editor-view-state.ts';
 import { useEditorTaskController } from '../../../documents/open-document-context.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
@@ -32,7 +33,7 @@ export function PptxPresentationPreview({
 }: PptxPresentationPreviewProps): ReactNode {
   const { t } = useLocalization();
   const opened = useOpenedPresentation(presentation);
-  const [wantedSlide, setWantedSlide] = useState(0);
+  const [wantedSlide, setWantedSlide] = useRetainedEditorViewState('slides:active', 0);
   if (!opened) return <DocumentSurfacePending label={t('editor.office.renderingPresentation')} />;
   if ('deck' in opened) {
     const { deck } = opened;

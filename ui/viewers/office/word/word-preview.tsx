@@ -3,6 +3,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
+import { useOpenDocument } from '../../../documents/open-document-context.tsx';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
 import { ensureOfficeFontCompatibilityStyles } from '../fonts.ts';
@@ -21,6 +22,9 @@ interface WordDocumentPreviewProps {
   /** Stands in the place of pages that can't be drawn. */
   readonly unavailable: (message: string) => ReactNode;
 }
+
+/** Which part of the pages is above the window, for whoever comes back to the document. */
+const READ_SHARE = 'word:read';
 
 /** The pages of a Word document, to read. Those of newer bytes take their place when they have been drawn. */
 export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode {
@@ -42,6 +46,12 @@ export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode 
     return () => shown.dispose();
   }, [onScaleChange, openHref]);
   useLayoutEffect(() => pages.current!.setZoom(zoom), [zoom]);
+  const viewStates = useOpenDocument()?.viewStates;
+  useLayoutEffect(() => {
+    const scroller = host.current!.parentElement!;
+    const share = viewStates?.get(READ_SHARE) as number | undefined;
+    if (state === 'ready' && share !== undefined) scroller.scrollTop = share * scroller.scrollHeight;
+  }, [state, viewStates]);
 
   useEffect(() => {
     const run = new AbortController();
@@ -77,6 +87,9 @@ export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode 
         data-mv-scrollbar="content"
         data-searched-by-browser
         hidden={failure !== null}
+        onScroll={({ currentTarget: { scrollTop, scrollHeight } }) =>
+          viewStates?.set(READ_SHARE, scrollTop / scrollHeight)
+        }
       >
         <div ref={host} className="office-docx-host" />
       </div>

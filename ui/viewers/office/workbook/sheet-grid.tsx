@@ -12,6 +12,10 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import {
+  useRetainedEditorScroll,
+  useRetainedEditorViewState,
+} from '../../../documents/models/use-retained-editor-view-state.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { copyCell } from '../../table-kit/copy-cell.ts';
 import { createTabularOffsets } from '../../table-kit/tabular-window.ts';
@@ -61,7 +65,11 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
   const rowOffsets = useMemo(() => createTabularOffsets(rows.map(({ height }) => height)), [rows]);
   const columnOffsets = useMemo(() => createTabularOffsets(columns.map(({ width }) => width)), [columns]);
   const sheet = useFittingSheet(scroller, whole, rowOffsets, columnOffsets);
-  const [chosen, setChosen] = useState<SpreadsheetCellPosition | null>(null);
+  const [chosen, setChosen] = useRetainedEditorViewState<SpreadsheetCellPosition | null>(
+    `workbook:cell:${whole.name}`,
+    null,
+  );
+  useRetainedEditorScroll(`workbook:scroll:${whole.name}`, scroller);
   const isThere = chosen && chosen.rowPosition < rows.length && chosen.columnPosition < columns.length;
   const selection = useMemo(
     () => (isThere ? chosen : findSpreadsheetCellPosition(sheet, sheet.initialSelection)),

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useRetainedEditorViewState } from '../../../documents/models/use-retained-editor-view-state.ts';
 import { EmptyState } from '../../../kit/controls/empty-state.tsx';
 import { getNextTab } from '../../../kit/controls/next-tab.ts';
 import { createSpreadsheetPresentationCssStyle } from './cell-css.ts';
@@ -11,7 +12,7 @@ import './workbook-preview.css';
 export function WorkbookPreview({ workbook }: { readonly workbook: SpreadsheetPreviewResult }): ReactNode {
   const { t } = useLocalization();
   const { sheets, hiddenSheetCount } = workbook;
-  const [chosen, setChosen] = useState({ index: 0, name: '' });
+  const [chosen, setChosen] = useRetainedEditorViewState('workbook:sheet', { index: 0, name: '' });
   // Somebody may have put another sheet before it, or given it another name.
   const found = sheets.findIndex(({ name }) => name === chosen.name);
   const active = found < 0 ? Math.min(chosen.index, sheets.length - 1) : found;
