@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
@@ -45,27 +46,26 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await expect.poll(() => sound.evaluate(({ duration }: HTMLAudioElement) => duration)).toBe(1);
 
   await open('plan');
-  await page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]').waitFor();
-  const findViewer = (name: string) =>
-    vi.waitUntil(() =>
-      page
-        .frames()
-        .find((each) => each.url().startsWith(PDF_VIEWER_ORIGIN) && each.parentFrame()?.url().includes(name)),
-    );
-  await findViewer('plan.pdf');
+  const shown = page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]');
   const frame = page.locator('.pdf-preview iframe');
-  await frame.click();
-  const turnPages = async () => {
+  const comeBack = async () => {
+    await shown.waitFor();
+    await frame.click();
     await page.keyboard.press('End');
+    await delay(200);
     await open('birds');
     await sound.waitFor();
     await open('plan');
     return frame.getAttribute('src');
   };
-  await expect.poll(turnPages).toMatch(/&page=9$/);
+  await expect.poll(comeBack).toMatch(/&page=9$/);
 
   await open('torn');
-  const viewer = await findViewer('torn.pdf');
+  const viewer = await vi.waitUntil(() =>
+    page
+      .frames()
+      .find((each) => each.url().startsWith(PDF_VIEWER_ORIGIN) && each.parentFrame()?.url().includes('torn')),
+  );
   await viewer.getByRole('button', { name: 'Reload' }).click();
   await expect.poll(() => viewer.isDetached()).toBe(true);
   await open('words');
