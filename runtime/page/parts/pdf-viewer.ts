@@ -42,7 +42,7 @@ function followPages(report: (page: number) => void): void {
 
 function readPage(viewer: PdfViewerElement | null): number | null {
   try {
-    return viewer!.viewport_!.getMostVisiblePage!() + 1;
+    return viewer!['viewport_']!.getMostVisiblePage!() + 1;
   } catch {
     return null; // there are no pages yet
   }
