@@ -5,10 +5,13 @@ export function TypedAhead(attributes: ComponentProps<'textarea'>): ReactNode {
   return <textarea className="mv-visually-hidden" onKeyDown={keepTab} {...attributes} />;
 }
 
-/** It is meant for the document, too: there it indents a line, or leads to the next cell. */
+/**
+ * For who has begun to write it is meant for the document, too: there it indents a line, or leads to the next cell. Others go
+ * on to what lies behind.
+ */
 function keepTab(event: KeyboardEvent<HTMLTextAreaElement>): void {
-  if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey) return;
+  const { key, shiftKey, ctrlKey, altKey, currentTarget: field } = event;
+  if (key !== 'Tab' || shiftKey || ctrlKey || altKey || field.value === '') return;
   event.preventDefault();
-  const { selectionStart, selectionEnd } = event.currentTarget;
-  event.currentTarget.setRangeText('\t', selectionStart, selectionEnd, 'end');
+  field.setRangeText('\t', field.selectionStart, field.selectionEnd, 'end');
 }
