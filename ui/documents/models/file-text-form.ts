@@ -44,9 +44,19 @@ const PLAIN: FileTextForm = { mark: '', lineEnding: '\n', exceptions: RangeSet.e
 
 export const setFileTextForm = StateEffect.define<FileTextForm>();
 
-/** Of line breaks that undo brings back. */
-const returnLineEndings = StateEffect.define<RangeSet<LineEnding>>({
-  map: (endings, changes) => endings.map(changes),
+/** Of line breaks that undo brings back into one place. */
+interface ReturnedLineEndings {
+  readonly from: number;
+  /** Their positions count from there. */
+  readonly endings: readonly Range<LineEnding>[];
+}
+
+const returnLineEndings = StateEffect.define<ReturnedLineEndings>({
+  // The history also maps it through changes of the text that lacks them, which may end before they began.
+  map: ({ from, endings }, changes) => ({
+    from: changes.mapPos(Math.min(from, changes.length), 1),
+    endings,
+  }),
 });
 
 export const fileTextForm = StateField.define<FileTextForm>({
@@ -56,18 +66,23 @@ export const fileTextForm = StateField.define<FileTextForm>({
     if (next) return next.value;
     const returned = effects.flatMap((effect) => (effect.is(returnLineEndings) ? [effect.value] : []));
     if (!docChanged || form.exceptions.size + returned.length === 0) return form;
-    return { ...form, exceptions: RangeSet.join([form.exceptions.map(changes), ...returned]) };
+    const add = returned.flatMap(({ from: start, endings }) =>
+      endings.map(({ from, to, value }) => value.range(start + from, start + to)),
+    );
+    return { ...form, exceptions: form.exceptions.map(changes).update({ add, sort: true }) };
   },
   provide: (field) =>
     invertedEffects.of(({ startState, changes }) => {
       const { exceptions } = startState.field(field);
-      const gone: Range<LineEnding>[] = [];
-      changes.iterChangedRanges((from, to) =>
+      const returned: StateEffect<ReturnedLineEndings>[] = [];
+      changes.iterChangedRanges((from, to) => {
+        const endings: Range<LineEnding>[] = [];
         exceptions.between(from, to, (start, end, ending) => {
-          if (from <= start && end <= to) gone.push(ending.range(start, end));
-        }),
-      );
-      return gone.length > 0 ? [returnLineEndings.of(RangeSet.of(gone, true))] : [];
+          if (from <= start && end <= to) endings.push(ending.range(start - from, end - from));
+        });
+        if (endings.length > 0) returned.push(returnLineEndings.of({ from, endings }));
+      });
+      return returned;
     }),
 });
 

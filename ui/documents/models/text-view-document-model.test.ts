@@ -53,6 +53,14 @@ test('undo brings back each line break as it was written', () => {
   expect(model.readSnapshot().content).toBe(before);
 });
 
+test('undo brings back each line break as it was written also after a program has added a line', () => {
+  const model = new TextViewDocumentModel('log\r\na\nb\r\nc\n\r\n');
+  edit(model, { from: 4, to: 11, expectedText: 'a\nb\nc\n\n', insert: '' });
+  model.replaceContent('log\r\nentry\r\n');
+  model.moveHistory('undo');
+  expect(model.readSnapshot().content).toBe('log\r\nentry\r\na\nb\r\nc\n\r\n');
+});
+
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
   ['in any order', true, insert(3, 'z'), insert(0, 'y')],
   [
