@@ -51,6 +51,11 @@ test('two windows that write in the same file keep what both have typed, whoever
     second.keyboard.type(' three', { delay: 50 }),
   ]);
   await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three');
+  await first.getByText('two three').waitFor();
+  await first.keyboard.press('Control+z');
+  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'one\ntwo three');
+  await first.keyboard.press('Control+Shift+Z');
+  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three');
 
   await Promise.all([
     second.keyboard.type(' four five six seven eight nine ten', { delay: 50 }),

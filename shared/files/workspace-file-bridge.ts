@@ -25,6 +25,8 @@ export type WriteFileResult =
       readonly kind: 'conflict';
       readonly content: string;
       readonly version: string;
+      /** The user has just typed it in another window. */
+      readonly isFromOtherWindow?: boolean;
     }
   | WriteFileFailure;
 

@@ -1,4 +1,5 @@
 import type { Failure } from '#shared/coded-error.ts';
+import type { FileContent } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import { getDataResourceParent } from '../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
@@ -200,8 +201,8 @@ export class OpenDocument implements DocumentInputOwner {
     this.input.dispose();
   }
 
-  takeText(content: string, version: string | null): void {
-    this.session?.reconcileExternalBaseline(content, version);
+  takeText(content: string, { version, isFromOtherWindow }: FileContent): void {
+    this.session?.reconcileExternalBaseline(content, version, isFromOtherWindow);
   }
 
   loseFile(detail: Failure): void {

@@ -95,7 +95,7 @@ test('undo leaves the lines that a program has added at the end, but not those t
   const model = new TextViewDocumentModel('log\n');
   edit(model, insert(3, 'book'));
   model.replaceContent('logbook\nentry\n');
-  model.replaceContent('logbook\nentry\nmine\n', true);
+  model.replaceContent('logbook\nentry\nmine\n', 'user');
   const shown = [];
   while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
   expect(shown).toEqual(['logbook\nentry\n', 'log\nentry\n']);
