@@ -65,6 +65,20 @@ test.each([
   expect(await readdir(target)).toEqual([]);
 });
 
+test('a clone takes as long as it needs while something goes on, and ends when nothing does', async () => {
+  const target = path.join(root, 'target');
+  await mkdir(target);
+  execFileSync('git', ['init', '--quiet', '--bare', path.join(root, 'origin')]);
+  vi.stubEnv('GIT_SSH_VARIANT', 'simple');
+  const clone = (server: string) => {
+    vi.stubEnv('GIT_SSH_COMMAND', `${server} #`);
+    return cloneGitRepository(target, 'garden:notes', { timeout: 2000 });
+  };
+  await expect(clone('sleep 60')).rejects.toMatchObject({ killed: true });
+  await clone(`for part in 1 2 3 4 5 6; do echo $part >&2; sleep 0.5; done; git upload-pack ${root}/origin`);
+  expect(await readdir(target)).toEqual(['.git']);
+});
+
 test('a command that takes too long, is cancelled or says too much fails and says why', async () => {
   const run = (script: string, options: Parameters<typeof execGit>[2] = {}) =>
     execGit(root, ['-c', `alias.run=!${script}`, 'run'], options);

@@ -68,7 +68,8 @@ interface GitResult {
 const GIT_DEFAULT_TIMEOUT_MS = 5_000;
 /** Enough for a change on this computer, with the programs that the user has tied to it. */
 export const GIT_MUTATION_TIMEOUT_MS = 120_000;
-const GIT_CLONE_TIMEOUT_MS = 600_000;
+/** Without a word: a large repository takes as long as it needs, and nobody can leave the dialog meanwhile. */
+const GIT_CLONE_TIMEOUT_MS = 120_000;
 /** Of the output and of the error output. */
 const GIT_MAX_BUFFER = 4 * 1024 * 1024;
 const GIT_STREAM_MAX_BYTES = 8 * 1024 * 1024;
@@ -147,7 +148,7 @@ export async function cloneGitRepository(
   { timeout = GIT_CLONE_TIMEOUT_MS, signal }: Pick<GitOptions, 'timeout' | 'signal'> = {},
 ): Promise<void> {
   const args = ['clone', '--progress', '--', repositoryUrl, '.'];
-  await runGit(args, args, { timeout, signal, folder: targetPath });
+  await runGit(args, args, { timeout, endsWhenSilent: true, signal, folder: targetPath });
 }
 
 function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOptions): string[] {

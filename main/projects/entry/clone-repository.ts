@@ -57,14 +57,15 @@ function explainCloneFailure(
   if (failure.name === 'AbortError') {
     return codedError('CLONE_CANCELLED', 'Repository cloning was cancelled.');
   }
-  // A clone that was ended for taking too long has reported nothing but progress.
-  const report = error instanceof GitFailure && !error.killed ? error.stderr : '';
+  // A clone that was ended because nothing came any more has reported nothing but progress.
+  const isSilent = error instanceof GitFailure && error.killed;
+  const report = error instanceof GitFailure && !isSilent ? error.stderr : '';
   const { label } = REPOSITORY_PROVIDERS[provider];
   if (REFUSED_LOGIN.test(report)) {
     const text = t('native.projectEntry.loginRefused', { provider: label });
     return codedError('CLONE_AUTHENTICATION_FAILED', text);
   }
-  if (UNREACHABLE.test(report)) {
+  if (isSilent || UNREACHABLE.test(report)) {
     return codedError('CLONE_FAILED', t('native.projectEntry.unreachable', { provider: label }));
   }
   if (FULL_DISK.test(report)) return codedError('DISK_FULL', 'The disk is full.');
