@@ -75,7 +75,6 @@ test('whoever makes a table writes its headings at once', async () => {
   await page.getByRole('dialog').getByRole('textbox').fill('stock');
   await page.keyboard.press('Enter');
   // With a real Tab key: "type" would put its sign into a cell.
-  for (const key of ['i', 'd', 'Tab', ...'name', 'Tab', ...'age'])
-    await page.keyboard.press(key, { delay: 20 });
+  for (const key of 'i d Tab n a m e Tab a g e'.split(' ')) await page.keyboard.press(key, { delay: 20 });
   await vi.waitUntil(() => readFileSync(path.join(project, 'stock.csv'), 'utf8').startsWith('id,name,age\n'));
 });

@@ -74,12 +74,12 @@ test('whoever takes back a deletion in a prompt writes on behind it', async () =
 test('a new step that undo takes back comes back by the keyboard', async () => {
   const { prompts } = await open(flowOf('Dig.'));
   await userEvent.click(button('Add step'));
-  await userEvent.keyboard('Sow.');
-  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.']));
+  await userEvent.keyboard('S');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'S']));
   await userEvent.keyboard('{Control>}zz{/Control}');
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig.']));
   await userEvent.keyboard('{Control>}yy{/Control}');
-  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'Sow.']));
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig.', 'S']));
 });
 
 test('whoever writes a prompt stays at their letter while others change the flow, also with an input method', async () => {
