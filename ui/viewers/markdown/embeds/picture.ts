@@ -50,7 +50,7 @@ export function showMarkdownPicture(
     });
   }
 
-  function fail(reason: 'pictureMissing' | 'pictureTooLarge' = 'pictureMissing'): void {
+  function fail(reason: 'pictureMissing' | 'pictureTooLarge' | 'pictureUnreadable'): void {
     const { t } = getMarkdownLocalization(view);
     const words = document.createElement('span');
     words.className = 'cm-md-image-placeholder is-missing';
@@ -77,7 +77,7 @@ export function showMarkdownPicture(
     const isTooLarge = isTooLargeToDraw({ width: image.naturalWidth, height: image.naturalHeight });
     if (isLoaded && !isTooLarge) await image.decode().catch(() => {}); // it may still be shown
     if (latest !== image) return;
-    if (!isLoaded || isTooLarge) return fail(isTooLarge ? 'pictureTooLarge' : 'pictureMissing');
+    if (!isLoaded || isTooLarge) return fail(isTooLarge ? 'pictureTooLarge' : 'pictureUnreadable');
     image.style.setProperty('--md-natural-width', `${image.naturalWidth}px`);
     rememberPictureSize(href, image.naturalWidth, image.naturalHeight);
     put(image);
@@ -91,7 +91,7 @@ export function showMarkdownPicture(
     signal,
     show(url) {
       latest = null;
-      if (url === null) fail();
+      if (url === null) fail('pictureMissing');
       else void load(url);
     },
   });

@@ -51,6 +51,7 @@ async function open(content: string, ...names: readonly string[]) {
     asked.push(href);
     await arrival.promise;
     if (!known.has(href)) return null;
+    if (href.endsWith('.heic')) return URL.createObjectURL(new Blob(['of another program']));
     return href.endsWith('.svg') ? drawing : picture;
   };
   const redraw = render(draw(...names));
@@ -140,8 +141,9 @@ test('a picture in a link opens the link, and any other one its source', async (
 });
 
 test('what is missing says so, and is shown as soon as it is there', async () => {
-  const { arrive, add } = await open('![[rose.png|120]]\n\n![[clip.mp4|A talk]]');
+  const { arrive, add } = await open('![](scan.heic) ![[rose.png|120]]\n\n![[clip.mp4|A talk]]', 'scan.heic');
   arrive();
+  await expect.element(page.getByText(/^Picture can’t be shown/)).toBeVisible();
   await expect.element(page.getByText('rose.png')).toBeVisible();
   await expect.element(page.getByText('A talk')).toBeVisible();
   add('pictures/rose.png');
