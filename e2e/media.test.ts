@@ -44,6 +44,10 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await open('birds');
   const sound = page.locator('audio');
   await expect.poll(() => sound.evaluate(({ duration }: HTMLAudioElement) => duration)).toBe(1);
+  await sound.evaluate((player: HTMLAudioElement) => {
+    player.currentTime = 0.5;
+    return new Promise((resolve) => player.addEventListener('timeupdate', resolve, { once: true }));
+  });
 
   await open('plan');
   const shown = page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]');
@@ -54,7 +58,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
     await page.keyboard.press('End');
     await delay(200);
     await open('birds');
-    await sound.waitFor();
+    await expect.poll(() => sound.evaluate(({ currentTime }: HTMLAudioElement) => currentTime)).toBe(0.5);
     await open('plan');
     return frame.getAttribute('src');
   };

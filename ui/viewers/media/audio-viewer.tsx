@@ -3,11 +3,13 @@ import { useLocalization } from '#localization/localization-provider.tsx';
 import { FilePreviewIcon } from '../../kit/file-icons/file-icons.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import { MediaSurface, ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
+import { useKeptTime } from './use-kept-time.ts';
 
 type AudioResourceViewerProps = ResourceViewerProps & Pick<PresetViewerRenderContext, 'fileIconTheme'>;
 
 export function AudioResourceViewer({ fileIconTheme, ...props }: AudioResourceViewerProps): ReactNode {
   const { t } = useLocalization();
+  const { restoreTime, keepTime } = useKeptTime();
   const { name } = props.document;
   return (
     <ResourcePreviewState {...props} kind="audio">
@@ -24,7 +26,11 @@ export function AudioResourceViewer({ fileIconTheme, ...props }: AudioResourceVi
                 aria-label={name}
                 controls
                 preload="metadata"
-                onLoadedMetadata={onReady}
+                onLoadedMetadata={(event) => {
+                  restoreTime(event);
+                  onReady();
+                }}
+                onTimeUpdate={keepTime}
                 onError={onFailure}
               >
                 {t('editor.resource.unsupported.audio')}

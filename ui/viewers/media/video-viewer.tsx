@@ -1,9 +1,11 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { MediaSurface, ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
+import { useKeptTime } from './use-kept-time.ts';
 
 export function VideoResourceViewer(props: ResourceViewerProps): ReactNode {
   const { t } = useLocalization();
+  const { restoreTime, keepTime } = useKeptTime();
   return (
     <ResourcePreviewState {...props} kind="video">
       {(fileUrl) => (
@@ -17,6 +19,8 @@ export function VideoResourceViewer(props: ResourceViewerProps): ReactNode {
               aria-label={props.document.name}
               controls
               preload="auto"
+              onLoadedMetadata={restoreTime}
+              onTimeUpdate={keepTime}
               onLoadedData={() => requestAnimationFrame(onReady)} // a film that stands still tells of no frame
               onError={onFailure}
             >
