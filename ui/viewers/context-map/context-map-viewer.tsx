@@ -113,6 +113,10 @@ export default function ContextMapViewer({
       role="presentation"
       tabIndex={-1}
       onKeyDownCapture={onHistoryKeyDown}
+      onKeyDown={(event) => {
+        // A map has no text, so the browser would mark that of the next document.
+        if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault();
+      }}
     >
       {error !== null && (
         <div className="context-map-parse-error" role="alert">
