@@ -165,6 +165,10 @@ test('tabs for which there is no room are in a menu', async () => {
   await page.getByRole('menuitemradio', { name: 'Two' }).first().click();
   await expect.element(page.getByRole('tab', { name: 'Two', selected: true })).toBeInTheDocument();
   await expect.element(page.getByLabelText('Text of Two').first()).toBeVisible();
+
+  while (store.create('note', 'Three')); // as many as there may be
+  store.showLauncher();
+  await expect.element(page.getByText(/Close a tab and try again/)).toBeVisible();
 });
 
 test('after a reload, tabs out of sight are in the page as well, which gives them their styles', async () => {

@@ -81,6 +81,7 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
           />
         )}
       </header>
+      {!canCreate && <p>{t('common.failure.tooManyTabs')}</p>}
       {recipes.map(({ id, label, detail, description, iconKey = null, unavailable }) => (
         <button
           key={id}
@@ -95,7 +96,7 @@ function LauncherSection({ contribution, canCreate, onChoose, onBrowse }: Launch
         </button>
       ))}
       {history && (
-        <button type="button" onClick={() => onBrowse(history)}>
+        <button type="button" disabled={!canCreate} onClick={() => onBrowse(history)}>
           <History size={16} strokeWidth={1.75} aria-hidden />
           <span>{t(history.title)}</span>
         </button>
