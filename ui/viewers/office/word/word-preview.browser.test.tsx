@@ -148,6 +148,13 @@ test('a document that no word processor has divided ends its pages where the pap
   expect(lastOfFirst % 3).not.toBe(0); // a heading stays with its text
 });
 
+test('a document of a single page has its styles', async () => {
+  const styles =
+    '<w:docDefaults><w:rPrDefault><w:rPr><w:sz w:val="60"/></w:rPr></w:rPrDefault></w:docDefaults>';
+  const { root } = await show(await makeDocument(paragraph(text('A letter')), { styles }));
+  expect(getComputedStyle(root.querySelector('section span')!).fontSize).toBe('40px');
+});
+
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
   const spy = `${location.origin}/spy`;
   const addresses = [

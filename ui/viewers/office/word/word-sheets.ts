@@ -51,7 +51,7 @@ export function measureWordPages<Answer>(
     return ask(root.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`));
   } finally {
     hidden.remove();
-    const [, ...styles] = root.querySelectorAll(':scope > style');
+    const [, ...styles] = [...root.children].slice(0, -1);
     content.append(...styles, ...root.lastElementChild!.childNodes);
   }
 }
