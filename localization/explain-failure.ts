@@ -36,6 +36,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   HOST_BUDGET_EXHAUSTED: 'common.failure.tooManyTabs',
   ICON_REFUSED: 'common.failure.notIcon',
   INTO_ITSELF: 'common.failure.intoItself',
+  IS_LINK: 'common.failure.link',
   LFS_UNSUPPORTED: 'common.failure.publishLfs',
   LINK_IN_FOLDER: 'common.failure.linksInFolder',
   MERGE_TIP_UNSUPPORTED: 'common.failure.publishMerge',

@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { codedError } from '#shared/coded-error.ts';
 import { looksLikeResourceUri } from '#shared/files/path-shapes.ts';
 import { explained } from './explained-failure.ts';
 
@@ -12,7 +13,8 @@ import { explained } from './explained-failure.ts';
 const DISPLAY_SPACE = /[\u0020\u00a0\u1680\u2000-\u200a\u202f\u205f\u3000]/g;
 
 const OUTSIDE = 'Folder path is outside the selected workspace.';
-const LINK_REFUSED = 'Symbolic links cannot be accessed through workspace file operations.';
+const linkRefused = () =>
+  codedError('IS_LINK', 'Symbolic links cannot be accessed through workspace file operations.');
 
 /** The path without ".", ".." and doubled separators. Fails when it is absolute, leads out of the root or is a URL. */
 export function normalizeRelativePath(value: unknown): string {
@@ -69,7 +71,7 @@ export async function resolveExistingWorkspacePath(
   const root = await explained('Unable to resolve workspace root', answers[0]);
   if (candidate === givenRoot) return root; // the workspace itself may be a link
   const status = await explained('Unable to resolve workspace entry', answers[1]);
-  if (status.isSymbolicLink()) throw new Error(LINK_REFUSED);
+  if (status.isSymbolicLink()) throw linkRefused();
   const resolved = await explained('Unable to resolve workspace entry', answers[2]);
   if (!isSameOrInsidePath(root, resolved)) {
     throw new Error('Workspace entry resolves outside the selected workspace.');
@@ -124,7 +126,7 @@ async function findDisplayNames(
     const [name] = matches;
     if (name === undefined) throw exactFailure;
     const status = await orExactFailure(lstat(path.join(folder, name)));
-    if (status.isSymbolicLink()) throw new Error(LINK_REFUSED);
+    if (status.isSymbolicLink()) throw linkRefused();
     if (index < segments.length - 1 && !status.isDirectory()) throw exactFailure;
     names.push(name);
   }
