@@ -126,5 +126,7 @@ function getFriendlyFailure(detail: string, reason: string | null): PageMessageI
 function getLastOutput(logs: string): string | null {
   const lines = logs.split(/\r?\n/).map((line) => line.trim());
   const last = lines.findLast((line) => line !== '' && !line.startsWith('[marrovek]'));
-  return last?.slice(0, 220) ?? null;
+  // Node ends with its version, after the error and its stack.
+  const error = last?.startsWith('Node.js v') ? lines.findLast((line) => /^\w*Error\b.*:/.test(line)) : null;
+  return (error ?? last)?.slice(0, 220) ?? null;
 }
