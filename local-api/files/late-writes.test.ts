@@ -74,10 +74,10 @@ test.runIf(process.platform === 'linux')(
     const { file, logger } = await startLogger(makeTestFolder(), REWRITER);
     await save(file, 'one\nmine\n');
     logger.stdin.write('1\nmore\n');
-    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'));
     await save(file, '1\nmore\nmine, too\n');
     logger.stdin.end('2\n');
-    await vi.waitFor(() => expect(read(file)).toBe('2\nmine, too\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('2\nmine, too\n'));
   },
 );
 

@@ -72,10 +72,10 @@ test('a clone takes as long as it needs while something goes on, and ends when n
   vi.stubEnv('GIT_SSH_VARIANT', 'simple');
   const clone = (server: string) => {
     vi.stubEnv('GIT_SSH_COMMAND', `${server} #`);
-    return cloneGitRepository(target, 'garden:notes', { timeout: 2000 });
+    return cloneGitRepository(target, 'garden:notes', { timeout: 4000 });
   };
   await expect(clone('sleep 60')).rejects.toMatchObject({ killed: true });
-  await clone(`for part in 1 2 3 4 5 6; do echo $part >&2; sleep 0.5; done; git upload-pack ${root}/origin`);
+  await clone(`for part in 1 2 3 4 5; do echo $part >&2; sleep 1; done; git upload-pack ${root}/origin`);
   expect(await readdir(target)).toEqual(['.git']);
 });
 

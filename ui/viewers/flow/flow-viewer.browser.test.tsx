@@ -67,7 +67,7 @@ test('a deleted step comes back, however much has been typed since', async () =>
 test('whoever takes back a deletion in a prompt writes on behind it', async () => {
   const { prompts } = await open(flowOf('Dig the beds'));
   await userEvent.click(promptOf(1));
-  await userEvent.keyboard('{End}{Backspace>5/}{Control>}z{/Control} deeply');
+  await userEvent.keyboard('{End}{Control>}{Backspace}z{/Control} deeply');
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig the beds deeply']));
 });
 
