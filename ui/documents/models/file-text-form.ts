@@ -61,14 +61,17 @@ const returnLineEndings = StateEffect.define<ReturnedLineEndings>({
 
 export const fileTextForm = StateField.define<FileTextForm>({
   create: () => PLAIN,
-  update(form, { changes, docChanged, effects }) {
+  update(form, { changes, docChanged, effects, newDoc }) {
     const next = effects.findLast((effect) => effect.is(setFileTextForm));
     if (next) return next.value;
     const returned = effects.flatMap((effect) => (effect.is(returnLineEndings) ? [effect.value] : []));
     if (!docChanged || form.exceptions.size + returned.length === 0) return form;
-    const add = returned.flatMap(({ from: start, endings }) =>
-      endings.map(({ from, to, value }) => value.range(start + from, start + to)),
-    );
+    const add = returned
+      .flatMap(({ from: start, endings }) =>
+        endings.map(({ from, to, value }) => value.range(start + from, start + to)),
+      )
+      // After changes of others, their place may be a guess. Behind the end of the text, it would break all that follows.
+      .filter(({ from, to }) => newDoc.sliceString(from, to) === '\n');
     return { ...form, exceptions: form.exceptions.map(changes).update({ add, sort: true }) };
   },
   provide: (field) =>

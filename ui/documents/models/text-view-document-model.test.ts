@@ -61,6 +61,14 @@ test('undo brings back each line break as it was written also after a program ha
   expect(model.readSnapshot().content).toBe('log\r\nentry\r\na\nb\r\nc\n\r\n');
 });
 
+test('whoever takes back a deletion beside somebody who deletes, too, can write on', () => {
+  const model = new TextViewDocumentModel('one\ntwo\nend\r\n');
+  edit(model, insert(0, 'x'), { from: 7, to: 12, expectedText: '\nend\n', insert: '' });
+  model.replaceContent('xone\ntw', 'other-window');
+  model.moveHistory('undo');
+  expect(edit(model, insert(model.editorState.doc.length, 'more'))).toBe(true);
+});
+
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
   ['in any order', true, insert(3, 'z'), insert(0, 'y')],
   [
