@@ -2,10 +2,19 @@ import { history, historyField, isolateHistory } from '@codemirror/commands';
 import { EditorState, type ChangeSet, type Extension } from '@codemirror/state';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 
-interface StoredHistory {
-  readonly done: readonly unknown[];
-  readonly undone: readonly unknown[];
+/** As the library writes it: a list of what stays and what changes, and one that leads to it from the steps before. */
+interface StoredStep {
+  readonly changes?: readonly unknown[];
+  readonly mapped?: readonly number[];
 }
+
+interface StoredHistory {
+  readonly done: readonly StoredStep[];
+  readonly undone: readonly StoredStep[];
+}
+
+const readHistory = (state: EditorState): StoredHistory =>
+  (state.toJSON({ history: historyField }) as { history: StoredHistory }).history;
 
 export const textHistory: Extension = [
   history({ minDepth: DOCUMENT_HISTORY_POLICY.maxEntries }),
@@ -74,17 +83,38 @@ export function couldBringLinesOf(text: string, state: EditorState): boolean {
   return couldBring;
 }
 
+/**
+ * Others add so many letters at the end without a step of their own. What undo then brings back at the end comes before
+ * these, where it stood. Null when it brings nothing there.
+ */
+export function keepStepsAbove(added: number, state: EditorState): Extension | null {
+  const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  const all = [...done, ...undone];
+  let isNeeded = false;
+  for (const { changes } of all) changes?.iterChanges((from) => (isNeeded ||= from === changes.length));
+  // Line breaks of their own kind would be lost on the way.
+  if (!isNeeded || all.some(({ effects }) => effects.length > 0)) return null;
+  const lengthen = (step: StoredStep): StoredStep => ({
+    ...step,
+    ...(step.changes && { changes: [...step.changes, added] }),
+    ...(step.mapped && { mapped: [...step.mapped, added, -1] }),
+  });
+  const stored = readHistory(state);
+  return restoreHistory({ done: stored.done.map(lengthen), undone: stored.undone.map(lengthen) });
+}
+
 interface Step {
   /** Missing where only the selection has changed. */
   readonly changes?: ChangeSet;
+  readonly effects: readonly unknown[];
 }
 
 /** Undo comes before redo. */
 function readNewestSteps(state: EditorState, maxBytes: number, maxEntries: number) {
-  const { done, undone } = (state.toJSON({ history: historyField }) as { history: StoredHistory }).history;
+  const { done, undone } = readHistory(state);
   let entries = maxEntries;
   let bytes = maxBytes;
-  const keepNewest = (events: readonly unknown[]): readonly unknown[] => {
+  const keepNewest = (events: readonly StoredStep[]): readonly StoredStep[] => {
     let oldest = events.length;
     while (oldest > 0 && entries > 0) {
       const size = 2 * JSON.stringify(events[oldest - 1]).length;

@@ -131,6 +131,20 @@ test.each([
   },
 );
 
+test('a word that somebody has deleted at the end comes back there, not below what others have added since', () => {
+  const model = new TextViewDocumentModel('milk and eggs');
+  edit(model, insert(0, 'Buy '));
+  edit(model, { from: 12, to: 17, expectedText: ' eggs', insert: '' });
+  model.replaceContent('Buy  milk and'); // a formatter
+  model.applyLocalEdits(model.revision, [{ from: 9, to: 13, expectedText: ' and', insert: '' }], 'later');
+  model.replaceContent('Buy  milk\n- bread');
+  const shown = [];
+  while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
+  expect(shown).toEqual(['Buy  milk and\n- bread', ' milk and eggs\n- bread']);
+  while (model.moveHistory('redo'));
+  expect(model.readSnapshot().content).toBe('Buy  milk\n- bread');
+});
+
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');
   const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));

@@ -24,6 +24,7 @@ import {
 import { differInLayoutOnly, findTextChanges } from '#shared/files/text-changes.ts';
 import {
   couldBringLinesOf,
+  keepStepsAbove,
   limitTextHistory,
   restoreTextHistory,
   storeTextHistory,
@@ -254,6 +255,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const staysForAll = isForeign && !changes.some(({ insert }) => couldBringLinesOf(insert, state));
     const hasHistory = undoDepth(state) + redoDepth(state) > 0;
     const isStep = hasHistory && !isFormatting && !staysForAll;
+    const below = changes.length === 1 && changes[0]!.from === shown.length ? changes[0]!.insert : '';
+    const steps = below !== '' && !isStep ? keepStepsAbove(below.length, state) : null;
     this.#editGroup = null;
     this.#dispatch({
       changes,
@@ -263,6 +266,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
         isStep ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
       ],
     });
+    if (steps) this.#setHistory(steps);
     return this.readSnapshot();
   };
 
