@@ -6,7 +6,7 @@ import path from 'node:path';
  * does not answer is left alone until it does.
  */
 const MAX_LOOKS = 2;
-const PATIENCE_MS = 1_500;
+const PATIENCE_MS = 5_000;
 
 export class DiscoveryIoError extends Error {
   override name = 'DiscoveryIoError';
@@ -40,19 +40,24 @@ export async function lookAtFile<Result>(
   if (silentFolders.includes(folder)) throw new DiscoveryIoError('filesystem-timeout');
 
   looks += 1;
+  let isOver = false;
   let isSilent = false;
   const running = look().finally(() => {
+    isOver = true;
     looks -= 1;
     if (isSilent) silentFolders.splice(silentFolders.indexOf(folder), 1);
     tellChange();
   });
   const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => {
+  function giveUp(): void {
+    if (isOver) return;
     isSilent = true;
     silentFolders.push(folder);
     tellChange();
     late.reject(new DiscoveryIoError('filesystem-timeout'));
-  }, patienceMs);
+  }
+  // A process that was held up itself reads only then what has been answered meanwhile.
+  const timer = setTimeout(() => setImmediate(giveUp), patienceMs);
   try {
     return await Promise.race([running, late.promise]);
   } finally {
