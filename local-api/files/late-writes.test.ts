@@ -69,15 +69,27 @@ test.runIf(process.platform === 'linux')(
 );
 
 test.runIf(process.platform === 'linux')(
-  'what a program writes anew in a file that it has kept open stays, beside what others save',
+  'what a program writes anew in a file that it has kept open stays, beside what others save, once it is all there',
   async () => {
     const { file, logger } = await startLogger(makeTestFolder(), REWRITER);
     await save(file, 'one\nmine\n');
-    logger.stdin.write('1\nmore\n');
-    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'));
-    await save(file, '1\nmore\nmine, too\n');
-    logger.stdin.end('2\n');
-    await vi.waitFor(() => expect(read(file)).toBe('2\nmine, too\n'));
+    logger.stdin.write('1\nmo');
+    await delay(300);
+    expect(read(file)).toBe('one\nmine\n');
+    logger.stdin.end('1\nmore\n');
+    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'), 5000);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a program that dies while it writes a file anew takes nothing out of what was saved',
+  async () => {
+    const { file, logger } = await startLogger(makeTestFolder(), REWRITER);
+    await save(file, 'one\nmine\n');
+    logger.stdin.end('o');
+    await once(logger, 'exit');
+    await delay(500);
+    expect(read(file)).toBe('one\nmine\n');
   },
 );
 

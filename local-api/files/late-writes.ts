@@ -10,16 +10,14 @@ import { isOpenForWriting } from './open-for-writing.ts';
 
 /*
  * A save puts a new file in the place of the old one. A program that has the old one open, as logs are written, goes on
- * writing there, where nobody would ever find it: what it adds or writes anew is brought to the new one, wherever that is
- * moved. Only Linux tells of such files.
+ * writing there, where nobody would ever find it. What it adds is brought to the new one, wherever that is moved; what it
+ * writes anew, once it has closed the file: before, nobody knows whether that is all. Only Linux tells of such files.
  */
 
 /** How the system calls the place of a file that lies nowhere any more. */
 const REPLACED = / \(deleted\)$/;
 /** Most programs are done within a moment; others go on for days. */
 const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [10, 300];
-/** Who has written nothing for so long is not in the middle of a text. */
-const REST_MS = 30;
 /** Of a longer file only the end is known: what is added there is brought, but not what is written anew. */
 const [MAX_KNOWN_BYTES, KNOWN_END_BYTES] = [MAX_EDITOR_BYTES, 4096];
 
@@ -60,33 +58,31 @@ export async function bringLateWrites(
 async function follow(old: FileHandle, content: Uint8Array, changeText: ChangeText): Promise<void> {
   let { length } = content;
   let known = endOf(Buffer.from(content.buffer, content.byteOffset, content.length));
-  let done: FileMark | null = null;
+  let seen: FileMark | null = null;
   try {
-    let hasWriter = true;
-    for (let pauseMs = FIRST_PAUSE_MS; hasWriter; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
-      hasWriter = await isOpenForWriting(old);
+    let goesOn = true;
+    for (let pauseMs = FIRST_PAUSE_MS; goesOn; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+      const hasWriter = await isOpenForWriting(old);
+      goesOn = hasWriter;
       const status = await old.stat({ bigint: true });
       const mark = getFileMark(status);
-      if (mark !== done) {
+      if (!hasWriter || mark !== seen) {
+        seen = mark;
         const written = await readFrom(old, length - known.length, Number(status.size));
         if (known.equals(written.subarray(0, known.length))) {
           const brought = await bring(successors.get(old)!, written.subarray(known.length));
+          const isAll = known.length + brought === written.length;
+          if (!isAll) [seen, goesOn] = [null, true]; // there may be room for the rest later
           length += brought;
-          if (known.length + brought === written.length) done = mark;
           known = endOf(written.subarray(0, known.length + brought));
         } else if (known.length < length) {
           return;
-        } else if (
-          (!hasWriter || (written.length > 0 && (await isResting(old, mark)))) &&
-          (await bringAnew(successors.get(old)!, known, written, changeText))
-        ) {
-          ({ length } = written);
-          known = endOf(written);
-          done = mark;
+        } else if (!hasWriter) {
+          const isCutOff = written.equals(known.subarray(0, written.length)); // the program has died while writing
+          goesOn = !isCutOff && !(await bringAnew(successors.get(old)!, known, written, changeText));
         }
       }
-      if (mark !== done) hasWriter = true; // the rest comes later: the disk may be full, or a text half written
-      if (hasWriter) await delay(pauseMs, undefined, { ref: false });
+      if (goesOn) await delay(pauseMs, undefined, { ref: false });
     }
   } finally {
     const successor = successors.get(old)!;
@@ -104,11 +100,6 @@ async function readFrom(file: FileHandle, start: number, end: number): Promise<B
 
 function endOf(bytes: Buffer): Buffer {
   return bytes.length > MAX_KNOWN_BYTES ? bytes.subarray(-KNOWN_END_BYTES) : bytes;
-}
-
-async function isResting(file: FileHandle, mark: FileMark): Promise<boolean> {
-  await delay(REST_MS, undefined, { ref: false });
-  return getFileMark(await file.stat({ bigint: true })) === mark;
 }
 
 /** Answers how much of it the disk has taken. */

@@ -60,9 +60,10 @@ export function restoreTextHistory(stored: string): Extension {
  */
 export function couldBringLinesOf(text: string, state: EditorState): boolean {
   const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  const searched = `\n${text}\n`; // put together once: it may be long, and so may be the history
   const isPartOfText = (inserted: string): boolean => {
     const lines = inserted.replace(/^\n+|\n+$/g, '');
-    return lines !== '' && `\n${text}\n`.includes(`\n${lines}\n`);
+    return lines !== '' && searched.includes(`\n${lines}\n`);
   };
   let couldBring = false;
   for (const steps of [done, undone]) {
