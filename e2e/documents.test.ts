@@ -51,16 +51,6 @@ test('two windows that write in the same file keep what both have typed, whoever
     second.keyboard.type(' three', { delay: 50 }),
   ]);
   await vi.waitUntil(() => readFileSync(file, 'utf8') === 'zero one\ntwo three');
-  await first.getByText('two three').waitFor();
-  for (const [key, text] of [
-    ['Control+z', 'one\ntwo three'],
-    ['Control+Shift+Z', 'zero one\ntwo three'],
-  ] as const) {
-    await vi.waitUntil(async () => {
-      await first.keyboard.press(key); // who types slowly takes several steps
-      return readFileSync(file, 'utf8') === text;
-    });
-  }
 
   await Promise.all([
     second.keyboard.type(' four five six seven eight nine ten', { delay: 50 }),

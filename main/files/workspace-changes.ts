@@ -2,7 +2,6 @@ import type { SavedEdit } from '#local-api/edit-review/edit-review.ts';
 import type { EntryPlace, WriteFileResult } from '#shared/files/workspace-file-bridge.ts';
 import type { EntryMove } from '#shared/files/workspace-watch-bridge.ts';
 import { saveDocument } from './save-document.ts';
-import type { WindowSaves } from './window-saves.ts';
 
 /** Services that watch folders. Each is told of the user's own changes, or it would take them for somebody else's. */
 export interface FolderFollowers {
@@ -55,7 +54,6 @@ export interface WorkspaceChanges {
 
 export function createWorkspaceChanges(
   { mutations, watches, editReview, gitMetadata }: FolderFollowers,
-  windowSaves: WindowSaves,
   logger: Pick<Console, 'warn'> = console,
 ): WorkspaceChanges {
   /** The change is on disk, so nothing may report it as failed any more: the page would make it again. */
@@ -103,13 +101,8 @@ export function createWorkspaceChanges(
       let absorbed: Promise<void> | undefined;
       try {
         const saved = await saveDocument(rootPath, path, edited);
-        if (!saved.ok && saved.kind === 'conflict') {
-          const text = { rootPath, path, version: saved.version };
-          return { ...saved, isFromOtherWindow: windowSaves.isFromOtherWindow(senderId, text) };
-        }
         if (!saved.ok) return saved;
         const { version, mark, replaced, text } = saved;
-        windowSaves.note(senderId, { rootPath, path, version });
         await tell('Unable to attribute internal workspace write:', () =>
           watches.noteInternalWrite({ rootPath, path, senderId, version, mark }),
         );

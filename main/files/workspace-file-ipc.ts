@@ -21,7 +21,6 @@ import { createEntryOpener } from './entry-opener.ts';
 import { createFileAddresses } from './file-addresses.ts';
 import { createOfficeConversions } from './office-conversions.ts';
 import type { OfficeDocumentConverter } from '../platform/macos-office-conversion.ts';
-import { createWindowSaves } from './window-saves.ts';
 import { createWorkspaceChanges, type FolderFollowers } from './workspace-changes.ts';
 
 interface WorkspaceFileServices {
@@ -43,8 +42,7 @@ type Answer<Given, Result> = (rootPath: string, given: Given, event: RequestEven
 export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: WorkspaceFileServices): void {
   const { authorizeWorkspaceRoot } = services;
   const addresses = createFileAddresses(services.localFiles);
-  const windowSaves = createWindowSaves();
-  const changes = createWorkspaceChanges(services.followers, windowSaves);
+  const changes = createWorkspaceChanges(services.followers);
   const conversions = createOfficeConversions(services.convertOfficeDocument);
   const opener = createEntryOpener(services.runtime, services.t);
 
@@ -89,11 +87,10 @@ export function registerWorkspaceFileIpcHandlers(ipc: TrustedIpcMain, services: 
     listFolders: inFolder((rootPath, { folderPaths, most }) =>
       listFolders(rootPath, requireList(folderPaths), Number(most)),
     ),
-    readFile: inFolder(async (rootPath, { path }, { page }) => {
+    readFile: inFolder(async (rootPath, { path }) => {
       const file = await readWorkspaceTextFile(rootPath, requirePath(path));
-      const isFromOtherWindow = windowSaves.isFromOtherWindow(page.id, { rootPath, ...file });
       await services.followers.watches.noteRead(rootPath, file.path);
-      return { ...file, isFromOtherWindow };
+      return file;
     }),
     readTexts: inFolder((rootPath, { paths }) => readTexts(rootPath, requireList(paths))),
 
