@@ -46,7 +46,7 @@ const OPTIONS: Partial<Options> & { readonly keepOrigin: true } = {
 export async function renderWordPages(bytes: ArrayBuffer, signal: AbortSignal): Promise<WordPages> {
   const drawn = await draw(bytes, signal);
   if (drawn.isDivided) return drawn;
-  const starts = measureWordPages(drawn.content, findPageStarts);
+  const starts = await measureWordPages(drawn.content, findPageStarts, signal);
   return starts.size === 0 || starts.size > MOST_NEW_PAGES ? drawn : draw(bytes, signal, starts);
 }
 
@@ -56,7 +56,7 @@ async function draw(
   pageStarts?: ReadonlySet<number>,
 ): Promise<WordPages & { readonly isDivided: boolean }> {
   const model = (await parseAsync(bytes.slice(0), OPTIONS)) as WordModel; // it may change what it reads
-  signal.throwIfAborted();
+  await answerWindow(signal);
   completeWordXml(model);
   const { body } = model.documentPart;
   const isDivided = hasPageMarks(body);
@@ -70,15 +70,23 @@ async function draw(
   roots.forEach(markWordNotes);
   const fonts = await readWordFonts(model, roots);
   const tabStops = markWordTabs(roots, findProperties);
+  await answerWindow(signal);
   // It loads nothing: a picture of this page would load before anybody has judged it.
   const quiet = document.implementation.createHTMLDocument();
   const content = quiet.createDocumentFragment();
   content.append(...(await renderDocument(model, { ...OPTIONS, h: makeNodesOf(quiet) })));
+  await answerWindow(signal);
   numberWordNotes([...content.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`)], model);
   assertDocxDomWithinBudget(content);
   sanitizeDocxDom(content);
   const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '') || 36;
   return { content, fonts, sections, tabStops, defaultTabStop, isDivided };
+}
+
+/** Between two steps that take long in a book. */
+async function answerWindow(signal: AbortSignal): Promise<void> {
+  await scheduler.yield();
+  signal.throwIfAborted();
 }
 
 function makeNodesOf(quiet: Document): Options['h'] {

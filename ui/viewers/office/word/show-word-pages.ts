@@ -5,13 +5,13 @@ import {
   WORD_PREVIEW_CLASS_NAME,
 } from './sanitize-word.ts';
 import { numberWordPages } from './word-fields.ts';
-import { attachWordPages, SIDE_ALLOWANCE, WRAPPER_CLASS } from './word-sheets.ts';
+import { attachWordPages, layOutWordPages, SIDE_ALLOWANCE, WRAPPER_CLASS } from './word-sheets.ts';
 import { alignWordTabs } from './word-tabs.ts';
 import { resolveWordPreviewScale, type WordPreviewZoom } from './word-zoom.ts';
 
 export interface ShownWordPages {
-  /** The reader stays on the same page. */
-  replace(pages: WordPages): void;
+  /** The reader stays on the same page. Fails when `signal` says that nobody waits for the pages any more. */
+  replace(pages: WordPages, signal: AbortSignal): Promise<void>;
   setZoom(zoom: WordPreviewZoom): void;
   dispose(): void;
 }
@@ -54,23 +54,34 @@ export function showWordPages(host: HTMLElement, reader: WordReader): ShownWordP
     ownFonts = fonts;
   };
 
-  function replace(drawn: WordPages): void {
+  async function replace(drawn: WordPages, signal: AbortSignal): Promise<void> {
     shown = drawn;
-    keepPlace(() => {
-      takeFonts(drawn.fonts);
-      attachWordPages(root, drawn.content);
-      numberWordPages([...findPages()], drawn.sections);
-      fitDrawings(root);
+    if (findPages().length > 0) {
+      keepPlace(() => {
+        attach(drawn);
+        layOut(drawn);
+      });
+    } else {
+      attach(drawn);
+      await layOutWordPages(root, signal);
       layOut(drawn);
-    });
+      await layOutWordPages(root, signal); // in their new size
+    }
     if (document.fonts.status === 'loaded') return;
     void document.fonts.ready.then(() => {
       if (shown === drawn) keepPlace(() => layOut(drawn)); // the letters have other widths now
     });
   }
 
+  function attach({ fonts, content, sections }: WordPages): void {
+    takeFonts(fonts);
+    attachWordPages(root, content);
+    numberWordPages([...findPages()], sections);
+  }
+
   function layOut({ tabStops, defaultTabStop }: WordPages): void {
     setScale(1);
+    fitDrawings(root);
     paneWidth = host.clientWidth;
     pageWidth = findPages()[0]?.getBoundingClientRect().width ?? 0;
     alignWordTabs(root, tabStops, defaultTabStop);

@@ -52,7 +52,7 @@ async function show(
     [...root.querySelectorAll<HTMLElement>('section')].map((page) =>
       page.innerText.replace(/\s+/g, ' ').trim(),
     );
-  await vi.waitFor(() => expect(pages()).not.toHaveLength(0));
+  await vi.waitFor(() => expect(document.querySelector('.document-surface-pending')).toBeNull());
   return {
     root,
     pages,
@@ -123,13 +123,14 @@ test('pages end where the word processor ended them, and no text is left out', a
 });
 
 test('a document that no word processor has divided ends its pages where the paper does', async () => {
-  const lines = Array.from({ length: 150 }, (_, index) => `Line ${index}.`);
+  // More than are laid out at once.
+  const lines = Array.from({ length: 450 }, (_, index) => `Line ${index}.`);
   const heading = (index: number) => (index % 3 === 0 ? '<w:keepNext/>' : '');
-  const rows = lines.slice(75).map((line) => `<w:tr><w:tc>${paragraph(text(line))}</w:tc></w:tr>`);
+  const rows = lines.slice(375).map((line) => `<w:tr><w:tc>${paragraph(text(line))}</w:tc></w:tr>`);
   const { root, pages } = await show(
     await makeDocument(
       `${lines
-        .slice(0, 75)
+        .slice(0, 375)
         .map((line, index) => paragraph(text(line), heading(index)))
         .join(
           '',

@@ -56,11 +56,14 @@ export function WordDocumentPreview(props: WordDocumentPreviewProps): ReactNode 
   useEffect(() => {
     const run = new AbortController();
     ensureOfficeFontCompatibilityStyles();
-    renderWordPages(bytes, run.signal).then(
-      (drawn) => {
-        if (run.signal.aborted) return;
-        pages.current!.replace(drawn);
-        setState('ready');
+    const draw = async (): Promise<void> => {
+      const drawn = await renderWordPages(bytes, run.signal);
+      run.signal.throwIfAborted();
+      await pages.current!.replace(drawn, run.signal);
+    };
+    draw().then(
+      () => {
+        if (!run.signal.aborted) setState('ready');
       },
       (error: unknown) => {
         if (run.signal.aborted) return;
