@@ -37,6 +37,7 @@ test.each<[string, string, MarrovekWorkspaceConfig | null, string]>([
   ['origin=own', 'feature> origin/main', null, 'origin feature'], // which is not "main" there either
   ['origin=own', 'feature>base/main origin/main', null, 'origin feature'], // "base/main" is a branch of our own
   ['origin=own', 'feature> origin/master origin/feature', null, 'origin feature'],
+  ['marrovek=cloud', 'work>marrovek/main marrovek/main', null, 'marrovek main'],
   ['backup=own', 'detached> backup/old backup/master', null, 'backup master'],
   ['backup=own', 'feature>', null, 'backup feature'],
   ['', 'feature>', null, 'null feature'],

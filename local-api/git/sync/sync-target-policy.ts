@@ -46,6 +46,10 @@ export function chooseGitSyncTarget(
   }
   const upstream = findUpstream(branches, names);
   if (upstream && (configuredRemote ?? upstream.remote) === upstream.remote) {
+    const isPublishedFolder =
+      upstream.branch === MARROVEK_CLOUD_DEFAULT_BRANCH &&
+      remotes.some((remote) => remote.name === upstream.remote && isMarrovekRemote(remote));
+    if (isPublishedFolder) return choose(upstream.remote, upstream.branch);
     // "checkout -b feature origin/main" makes a branch that follows "main".
     const isOwn = upstream.branch === current;
     const isPublished = known.some(({ remote, branch }) => remote === upstream.remote && branch === current);
