@@ -207,6 +207,7 @@ function describeForSettings(
       isRepo: status.isRepo,
       branches: status.branches.filter(({ remote }) => !remote).map(({ name }) => name),
       remotes: status.remotes.map(({ name }) => name),
+      isInCloud: status.effectiveHosting.kind === 'marrovek-cloud',
     },
     cloudRemote:
       cloud.status === 'unique'

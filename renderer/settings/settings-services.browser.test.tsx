@@ -105,7 +105,7 @@ test('a change of the project’s configuration keeps what others have written m
     },
   } as Partial<DesktopWith<'git'>> as DesktopWith<'git'>;
   const git = {
-    status: { isRepo: true, branches: ['main'], remotes: ['origin'] },
+    status: { isRepo: true, branches: ['main'], remotes: ['origin'], isInCloud: false },
     loading: false,
     error: null,
     refresh: noop,

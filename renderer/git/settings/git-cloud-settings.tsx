@@ -18,6 +18,8 @@ export interface GitCloudPort {
     readonly isRepo: boolean;
     readonly branches: readonly string[];
     readonly remotes: readonly string[];
+    /** Its home is there, whether somebody has set that or not. */
+    readonly isInCloud: boolean;
   } | null;
   readonly loading: boolean;
   readonly error: string | null;
@@ -90,15 +92,18 @@ function ProjectSync({
 }: GitCloudSettingsSectionProps & { readonly status: NonNullable<GitCloudPort['status']> }): ReactNode {
   const { t } = useLocalization();
   const { config, error, change } = useProjectConfiguration(rootPath, desktop);
+  // Until somebody sets it, the configuration says "github". A project that is there has its home there.
+  const configured = config?.sync.sourceOfTruth.service ?? 'github';
+  const service = configured === 'github' && status.isInCloud ? 'marrovek' : configured;
   const usesCloud =
     cloudEnabled &&
-    (config?.sync.sourceOfTruth.service === 'marrovek' ||
-      (config?.backup.enabled && config.backup.service === 'marrovek'));
+    (service === 'marrovek' || (config?.backup.enabled && config.backup.service === 'marrovek'));
   return (
     <>
       {config && (
         <ProjectSyncSettingsForm
           config={config}
+          service={service}
           remotes={status.remotes}
           branches={status.branches}
           cloudEnabled={cloudEnabled}

@@ -5,6 +5,8 @@ import { SettingsSelectRow, SettingsSwitchRow } from '../../settings/settings-pa
 
 interface ProjectSyncSettingsFormProps {
   readonly config: MarrovekWorkspaceConfig;
+  /** Where the project's history really is; the configuration may not know it. */
+  readonly service: SyncService;
   readonly remotes: readonly string[];
   readonly branches: readonly string[];
   readonly cloudEnabled: boolean;
@@ -13,7 +15,7 @@ interface ProjectSyncSettingsFormProps {
 
 /** Every choice is saved at once. */
 export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): ReactNode {
-  const { config, remotes, branches, cloudEnabled, onChange } = props;
+  const { config, service: home, remotes, branches, cloudEnabled, onChange } = props;
   const { t } = useLocalization();
   const { sourceOfTruth } = config.sync;
   const { backup } = config;
@@ -43,8 +45,10 @@ export function ProjectSyncSettingsForm(props: ProjectSyncSettingsFormProps): Re
     <>
       <SettingsSelectRow
         label={t('settings.cloud.sourceOfTruth')}
-        value={sourceOfTruth.service}
-        options={servicesWith(sourceOfTruth.service)}
+        value={home}
+        options={servicesWith(home).filter(
+          ({ value }) => value === home || value !== sourceOfTruth.service, // that would change nothing
+        )}
         onChange={(service) => changeSource({ service })}
       />
       <SettingsSelectRow
