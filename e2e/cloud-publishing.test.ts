@@ -64,4 +64,19 @@ test('a folder is published from the window, and pulls from there', async () => 
   expect(readdirSync(keyring)).toHaveLength(1);
   expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main');
   await git('pull', '--quiet');
+
+  await window.keyboard.press('Escape');
+  await window.getByRole('button', { name: /^Project menu: .* · Linked to the cloud$/ }).waitFor();
+  await window.getByRole('button', { name: 'Settings' }).click();
+  await window.getByRole('button', { name: 'Git and cloud' }).click();
+  const service = window.getByRole('combobox', { name: 'Service' });
+  await vi.waitFor(async () => expect(await service.inputValue()).toBe('marrovek'));
+  await window.keyboard.press('Escape');
+
+  await git('commit', '--quiet', '--allow-empty', '--message', 'Water them');
+  await window.locator('.desktop-titlebar-changes').click();
+  await window.getByRole('region', { name: 'Changes' }).getByRole('button', { name: 'Push' }).click();
+  await vi.waitFor(async () =>
+    expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main'),
+  );
 });

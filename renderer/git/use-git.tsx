@@ -10,7 +10,7 @@ import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
-import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
+import { classifyCloudGitRemotes, findCloudProject } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
 import { findFolderDocuments } from './folder-documents.ts';
@@ -64,6 +64,7 @@ export function useGit(context: WindowContext): GitWindowFeature | null {
   return {
     repository: controller,
     entryStatuses,
+    ...(status && { marrovekGitRemote: findCloudProject(status.remotes) }),
     navigation: [
       {
         id: 'git',

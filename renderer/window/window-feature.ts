@@ -2,6 +2,7 @@ import type { LucideIcon, LucideProps } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { PageMessageId } from '#localization/message-ids.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
+import type { MarrovekGitLocator } from '#shared/projects/workspace-record.ts';
 import type { DataNodeStatus } from '#ui/core/data-node.ts';
 import type { WorkbenchWorkspace } from '#ui/core/workbench-workspace.ts';
 import type { RightSidebarState } from './right-sidebar/right-sidebar.tsx';
@@ -21,6 +22,8 @@ export interface WindowFeature {
   readonly settingsRows?: SettingsRows;
   /** Marks in the explorer, by its paths. */
   readonly entryStatuses?: ReadonlyMap<string, DataNodeStatus>;
+  /** Of the first project, by now: its record tells where it was when it was opened. */
+  readonly marrovekGitRemote?: MarrovekGitLocator | null;
   readonly dialogs?: ReactNode;
 }
 

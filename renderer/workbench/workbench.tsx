@@ -61,6 +61,12 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
       setSettingsOpen(true);
     },
   });
+  const known = features.find(({ marrovekGitRemote }) => marrovekGitRemote !== undefined);
+  const folders = shown.workspace.folders.map((folder, index) =>
+    index === 0 && known
+      ? { ...folder, workspace: { ...folder.workspace, marrovekGitRemote: known.marrovekGitRemote! } }
+      : folder,
+  );
   const cloud = features.flatMap(({ navigation = [] }) => navigation).find(({ id }) => id === 'cloud');
   return (
     <div {...useAppearanceRootProps('app-shell')}>
@@ -73,7 +79,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
           context={
             <>
               <DesktopWorkspaceSwitcher
-                workspaceFolders={shown.workspace.folders}
+                workspaceFolders={folders}
                 availableProjects={recentProjects}
                 onGoHome={() => report(workspaces.goHome())}
                 onOpenCloud={cloud?.onOpen}
@@ -121,7 +127,7 @@ export function Workbench({ desktop, workspaces, shown }: WorkbenchProps): React
               {enableProjectSwitcherRail && (
                 <ProjectRail
                   desktop={desktop}
-                  shownProjects={shown.workspace.folders.map(({ workspace }) => workspace)}
+                  shownProjects={folders.map(({ workspace }) => workspace)}
                   recentProjects={recentProjects}
                   report={report}
                   onOpen={(path) => report(workspaces.openRecent(path))}

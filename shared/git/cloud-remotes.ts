@@ -1,3 +1,4 @@
+import type { MarrovekGitLocator } from '../projects/workspace-record.ts';
 import type { GitRemote } from './workspace-git-status.ts';
 
 /** A repository on the product's cloud. Its host is a matter of deployment, so the path alone tells it. */
@@ -60,6 +61,14 @@ export function classifyCloudGitRemotes(
   const isOnePlace = candidates.every((each) => JSON.stringify(each.info) === JSON.stringify(info));
   if (info && isOnePlace) return { status: 'unique', remote, rawUrl, info };
   return { status: 'conflict', remotes: [...new Set(candidates.map((each) => each.remote.name))] };
+}
+
+/** The one cloud project to which a folder's remotes lead; null when there is none, or more than one. */
+export function findCloudProject(remotes: readonly GitRemote[]): MarrovekGitLocator | null {
+  const found = classifyCloudGitRemotes(remotes, ({ kind }) => kind !== 'access-point');
+  if (found.status !== 'unique' || found.info.kind === 'access-point') return null;
+  const { origin, projectId } = found.info;
+  return { origin, projectId, scopeId: found.info.kind === 'scope' ? found.info.scopeId : null };
 }
 
 /** Enough of a secret to recognise it. */
