@@ -25,8 +25,6 @@ export type WriteFileResult =
       readonly kind: 'conflict';
       readonly content: string;
       readonly version: string;
-      /** The user has just typed it in another window. */
-      readonly isFromOtherWindow?: boolean;
     }
   | WriteFileFailure;
 

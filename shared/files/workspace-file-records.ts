@@ -43,8 +43,6 @@ export interface WorkspaceTextFile {
   readonly size: string;
   /** Names the exact bytes that were read. That of a file that is too long to be edited fits no save. */
   readonly version: string;
-  /** The user has just typed it in another window. */
-  readonly isFromOtherWindow?: boolean;
 }
 
 /** It is no UTF-8, so that replacement marks may stand for letters; or it is too long to be edited. */

@@ -63,6 +63,4 @@ export interface FileContent {
   readonly url?: string | null;
   /** Identifies the bytes that were read; the next save sends it along. A port that wraps another must keep it. */
   readonly version: string | null;
-  /** The user has just typed it in another window. */
-  readonly isFromOtherWindow?: boolean;
 }

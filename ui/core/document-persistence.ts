@@ -56,8 +56,6 @@ export interface DocumentPersistenceConflict {
   readonly kind: 'conflict';
   readonly content: string;
   readonly version: string | null;
-  /** The user has just typed it in another window. */
-  readonly isFromOtherWindow?: boolean;
 }
 
 /** The message comes from outside: to be shown as plain text only. */

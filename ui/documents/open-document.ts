@@ -1,5 +1,4 @@
 import type { Failure } from '#shared/coded-error.ts';
-import type { FileContent } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import { getDataResourceParent } from '../core/data-resource-path.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
@@ -201,8 +200,8 @@ export class OpenDocument implements DocumentInputOwner {
     this.input.dispose();
   }
 
-  takeText(content: string, { version, isFromOtherWindow }: FileContent): void {
-    this.session?.reconcileExternalBaseline(content, version, isFromOtherWindow);
+  takeText(content: string, version: string | null): void {
+    this.session?.reconcileExternalBaseline(content, version);
   }
 
   loseFile(detail: Failure): void {

@@ -21,9 +21,8 @@ import type {
   EditorSourceRevision,
   EditorSourceSnapshot,
   EditorSourceSnapshotPort,
-  TextAuthor,
 } from '../models/editor-source.ts';
-import { StoredText, type ForeignText, type TextVersion } from './stored-text.ts';
+import { StoredText, type TextVersion } from './stored-text.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 
 interface Waiter {
@@ -47,7 +46,7 @@ interface Write extends Save {
   readonly epoch: number;
   readonly ended: Promise<void>;
   /** What the file held when it was read meanwhile. Only the answer tells whether that came before the write. */
-  readMeanwhile: ForeignText | null;
+  readMeanwhile: TextVersion | null;
 }
 
 /** What the user had typed, until somebody else's text took its place. */
@@ -195,7 +194,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   bringBackReplacedText(): void {
     const replaced = this.#replaced.at(-1);
     if (!replaced || !this.#holders.read()) return;
-    const text = this.#holders.replace(this.#holders.bringBack(replaced.base, replaced.content), 'user');
+    const text = this.#holders.replace(this.#holders.bringBack(replaced.base, replaced.content), true);
     if (!text) return; // there is no editor to show it in
     this.#replaced = this.#replaced.slice(0, -1);
     this.reportRevision({ revision: text.revision, origin: 'local-edit' });
@@ -365,15 +364,14 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     } else if (result.kind !== 'conflict') {
       this.#stored.doubt(text.content);
       this.#fail(write, result);
-    } else if (result.version !== write.base.version && this.#followStorage(result)) {
+    } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now
     } else {
-      this.#adopt(result);
+      this.#adopt(result.content, result.version);
       settle(write.waiters);
     }
     if (!readMeanwhile || (!result.ok && result.kind === 'conflict')) return; // a conflict has brought a newer text
-    const { content, version, isFromOtherWindow } = readMeanwhile;
-    this.reconcileExternalBaseline(content, version, isFromOtherWindow);
+    this.reconcileExternalBaseline(readMeanwhile.content, readMeanwhile.version);
   }
 
   /** What the file holds again need not be brought back. */
@@ -410,12 +408,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   // What others do to the file
 
-  reconcileExternalBaseline(
-    content: string,
-    version: string | null = null,
-    isFromOtherWindow = false,
-  ): ExternalBaselineResult {
-    const theirs = { content, version, isFromOtherWindow };
+  reconcileExternalBaseline(content: string, version: string | null = null): ExternalBaselineResult {
     const write = this.#write?.epoch === this.#epoch ? this.#write : null;
     const isRecovery = this.#unavailable !== null;
     this.#unavailable = null;
@@ -427,11 +420,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
     const isKnown = this.#stored.isOwn(content) || this.#holders.read()?.content === content;
     if (write) {
-      write.readMeanwhile = content === write.base.content ? null : theirs;
+      write.readMeanwhile = content === write.base.content ? null : { content, version };
       return isKnown ? 'acknowledged' : 'applied';
     }
     const isSameVersion = version !== null && version === this.#stored.current.version;
-    if (!isSameVersion && !this.#followStorage(theirs)) this.#adopt(theirs);
+    if (!isSameVersion && !this.#followStorage(content, version)) this.#adopt(content, version);
     this.#forgetReturned(content); // a program may write a file in steps
     this.#scheduleAutoSave();
     this.#publish();
@@ -439,15 +432,13 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   /** Goes on from what storage holds now, where that leaves everything in place that the user has typed. */
-  #followStorage(theirs: ForeignText): boolean {
+  #followStorage(content: string, version: string | null): boolean {
     const merge = (base: string, isBaseSure: boolean): boolean => {
-      const merged = this.#holders.hasEditor
-        ? this.#holders.merge(base, theirs.content, { isBaseSure })
-        : null;
-      if (merged !== null) this.#holders.replace(merged, authorOf(theirs));
+      const merged = this.#holders.hasEditor ? this.#holders.merge(base, content, { isBaseSure }) : null;
+      if (merged !== null) this.#holders.replace(merged);
       return merged !== null;
     };
-    const outcome = this.#stored.follow(theirs, this.#hasUnstoredEdits, merge);
+    const outcome = this.#stored.follow({ content, version }, this.#hasUnstoredEdits, merge);
     if (outcome === 'restored') this.#edits += 1; // it has to be stored once more
     return outcome !== 'theirs';
   }
@@ -458,14 +449,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   }
 
   /** Storage wins. What the user had typed stays in the editor's history, and here until it is no longer wanted. */
-  #adopt(theirs: ForeignText): void {
-    const { content, version } = theirs;
+  #adopt(content: string, version: string | null): void {
     const held = this.#holders.read();
     const isShown = held?.content === content;
-    const base = this.#stored.findTextBehind(theirs);
-    const hasNewer = this.#hasUnstoredEdits || base !== this.#stored.current.content;
-    const text = isShown ? held : this.#holders.replace(content, hasNewer ? 'program' : authorOf(theirs));
-    if (held && !isShown && hasNewer) {
+    const text = isShown ? held : this.#holders.replace(content);
+    const base = this.#stored.findTextBehind(content);
+    if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.current.content)) {
       this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content }];
     }
     this.#stored.adopt({ content, version });
@@ -593,9 +582,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     return this.#savedTimer === undefined ? 'clean' : 'saved';
   }
 }
-
-const authorOf = ({ isFromOtherWindow }: ForeignText): TextAuthor =>
-  isFromOtherWindow ? 'other-window' : 'program';
 
 function strongest(reasons: readonly DocumentPersistenceReason[]): DocumentPersistenceReason {
   return reasons.reduce((one, other) => (REASON_PRIORITY[other] > REASON_PRIORITY[one] ? other : one));

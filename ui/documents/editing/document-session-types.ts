@@ -70,11 +70,7 @@ export interface DocumentEditingSessionHandle extends EditableDocumentSource {
   /** Completes when everything is stored, also what is typed meanwhile. */
   flushCurrent(reason?: DocumentSessionDrainReason): Promise<void>;
   /** Storage has been read, and this is what it holds. */
-  reconcileExternalBaseline(
-    content: string,
-    version?: string | null,
-    isFromOtherWindow?: boolean,
-  ): ExternalBaselineResult;
+  reconcileExternalBaseline(content: string, version?: string | null): ExternalBaselineResult;
   dispose(): void;
 }
 

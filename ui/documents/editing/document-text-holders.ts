@@ -1,5 +1,5 @@
 import { joinTexts, mergeTexts, type MergeOptions } from '#shared/files/merge-texts.ts';
-import type { EditorSourceSnapshot, EditorSourceSnapshotPort, TextAuthor } from '../models/editor-source.ts';
+import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from '../models/editor-source.ts';
 
 /**
  * Who holds the text of an open document. That is the editor that came last; others that show it wait, without input,
@@ -41,9 +41,9 @@ export class DocumentTextHolders {
   }
 
   /** Null when there is no editor to show it in. */
-  replace(content: string, author?: TextAuthor): EditorSourceSnapshot | null {
+  replace(content: string, isWanted = false): EditorSourceSnapshot | null {
     this.#text = null;
-    return this.#holder?.replaceContent(content, author) ?? null;
+    return this.#holder?.replaceContent(content, isWanted) ?? null;
   }
 
   /** `stored` is what the editor has to show, or null when that is the text of the earlier holder. */

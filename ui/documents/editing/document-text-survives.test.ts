@@ -50,8 +50,6 @@ function createWorld(seed: number) {
   const given = new Set<string>();
   const typed = new Map<string, OpenDocument>();
   const stored = new Set<string>();
-  /** By their paths, which window has saved the file last, and what. */
-  const saves = new Map<string, { readonly window: string; readonly content: string }>();
   const losses: string[] = [];
   const removed = new Set<OpenDocument>();
   const hide = new Map<OpenDocument, () => void>();
@@ -75,10 +73,6 @@ function createWorld(seed: number) {
   }
 
   function createPort(window: string): DataPort {
-    const isFromOtherWindow = (path: string): boolean => {
-      const save = saves.get(path);
-      return save !== undefined && save.window !== window && save.content === files.get(path);
-    };
     const answer = async <Value>(work: () => Value): Promise<Value> => {
       await turn();
       if (isBad(0.1)) throw new Error('The drive does not answer.');
@@ -108,15 +102,7 @@ function createWorld(seed: number) {
         answer((): FileContent => {
           const content = files.get(path);
           if (content === undefined) throw new Error('no such file');
-          const version = `of ${content}`;
-          return {
-            path,
-            name: path,
-            type: 'text',
-            content,
-            version,
-            isFromOtherWindow: isFromOtherWindow(path),
-          };
+          return { path, name: path, type: 'text', content, version: `of ${content}` };
         }),
       moveNode: (from, to) => answer(() => move(from, to)),
       deleteNode: (path) => {
@@ -131,12 +117,8 @@ function createWorld(seed: number) {
             const current = files.get(path);
             if (current === undefined) return { ok: false, kind: 'not-found', message: 'no such file' };
             const version = `of ${current}`;
-            if (baseVersion !== version) {
-              const conflict = { ok: false, kind: 'conflict', content: current, version } as const;
-              return { ...conflict, isFromOtherWindow: isFromOtherWindow(path) };
-            }
+            if (baseVersion !== version) return { ok: false, kind: 'conflict', content: current, version };
             change(path, content);
-            saves.set(path, { window, content });
             tell(path, window);
             return { ok: true, version: `of ${content}` };
           });

@@ -5,12 +5,6 @@ export interface TextVersion {
   readonly version: string | null;
 }
 
-/** What somebody else has stored. */
-export interface ForeignText extends TextVersion {
-  /** That is the user, in another window. */
-  readonly isFromOtherWindow?: boolean | undefined;
-}
-
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
 /** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
@@ -75,16 +69,16 @@ export class StoredText {
    * @returns "restored" when the other text lacked what was saved: then the two have to be stored once more.
    */
   follow(
-    theirs: ForeignText,
+    { content, version }: TextVersion,
     hasUnstoredEdits: boolean,
     merge: (base: string, isBaseSure: boolean) => boolean,
   ): 'known' | 'merged' | 'restored' | 'theirs' {
-    const next = { content: theirs.content, version: theirs.version ?? this.#current.version };
-    if (this.isOwn(theirs.content)) {
+    const next = { content, version: version ?? this.#current.version };
+    if (this.isOwn(content)) {
       this.#hold(next);
       return 'known';
     }
-    const base = this.findTextBehind(theirs);
+    const base = this.findTextBehind(content);
     const lacksSaved = base !== this.#current.content;
     if (base === null || !(hasUnstoredEdits || lacksSaved)) return 'theirs';
     if ((lacksSaved && this.#overrulings === MAX_OVERRULINGS) || !merge(base, !lacksSaved)) return 'theirs';
@@ -93,10 +87,9 @@ export class StoredText {
     return lacksSaved ? 'restored' : 'merged';
   }
 
-  /** Null when nobody can tell from which text somebody else's has come. A window writes only over the newest. */
-  findTextBehind({ content, isFromOtherWindow }: ForeignText): string | null {
-    const { content: stored } = this.#current;
-    return isFromOtherWindow ? stored : this.#recentSaves.findTextBehind(content, stored);
+  /** Null when nobody can tell from which text somebody else's has come. */
+  findTextBehind(content: string): string | null {
+    return this.#recentSaves.findTextBehind(content, this.#current.content);
   }
 
   /** Somebody else's text: programs go on from that. */

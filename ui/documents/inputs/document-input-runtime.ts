@@ -44,7 +44,7 @@ export interface DocumentInputOwner {
   /** False while it is being moved or closed: a failed read says nothing then. */
   readonly isFree: boolean;
   /** Hears of every text that is read, before anybody is shown it. */
-  takeText(content: string, read: FileContent): void;
+  takeText(content: string, version: string | null): void;
   /** The file is certainly gone. */
   loseFile(detail: Failure): void;
   /** Nobody shows it any more. */
@@ -243,7 +243,7 @@ export class DocumentInputRuntime {
 
   #accept(content: FileContent | null, address: FileResourceHandle | null): void {
     const isText = typeof content?.content === 'string';
-    if (isText) this.#owner.takeText(content.content, content);
+    if (isText) this.#owner.takeText(content.content, content.version);
     this.#isKept = !isText && this.#owner.holdsUnsavedText;
     const release = this.#takeAddress(address);
     this.#publish({

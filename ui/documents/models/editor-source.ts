@@ -11,9 +11,6 @@ export interface EditorSourceRevision {
   readonly origin: 'local-edit' | 'model-initialization';
 }
 
-/** Whose text an editor is to show: a program's, what the user has typed in another window, or what they want back here. */
-export type TextAuthor = 'program' | 'other-window' | 'user';
-
 /** The text of a document in the form that its editor works on. */
 export interface EditorSourceSnapshotPort {
   /** Holds the text when this editor has left. */
@@ -22,9 +19,9 @@ export interface EditorSourceSnapshotPort {
   readSnapshot(): EditorSourceSnapshot;
   /**
    * Shows what storage holds. Where the editor has a history, undo brings back what the user saw before, but for what a
-   * program has only added at the end, and what the user has typed in another window: there it is taken back.
+   * program has only added at the end: that stays, unless it `isWanted`, since a person has asked for it.
    */
-  replaceContent(content: string, author?: TextAuthor): EditorSourceSnapshot;
+  replaceContent(content: string, isWanted?: boolean): EditorSourceSnapshot;
   /**
    * Puts the changes of two people together where lines alone don't tell what belongs to what; null when it can't. With
    * `isMineWanted`, a person has chosen mine wherever both have changed the same.

@@ -61,10 +61,10 @@ test('undo brings back each line break as it was written also after a program ha
   expect(model.readSnapshot().content).toBe('log\r\nentry\r\na\nb\r\nc\n\r\n');
 });
 
-test('whoever takes back a deletion beside somebody who deletes, too, can write on', () => {
-  const model = new TextViewDocumentModel('one\ntwo\nend\r\n');
-  edit(model, insert(0, 'x'), { from: 7, to: 12, expectedText: '\nend\n', insert: '' });
-  model.replaceContent('xone\ntw', 'other-window');
+test('whoever takes back a deletion beside a formatter that deletes, too, can write on', () => {
+  const model = new TextViewDocumentModel('one\ntwo  \nend\r\n');
+  edit(model, insert(0, 'x'), { from: 9, to: 14, expectedText: '\nend\n', insert: '' });
+  model.replaceContent('xone\ntwo');
   model.moveHistory('undo');
   expect(edit(model, insert(model.editorState.doc.length, 'more'))).toBe(true);
 });
@@ -103,7 +103,7 @@ test('undo leaves the lines that a program has added at the end, but not those t
   const model = new TextViewDocumentModel('log\n');
   edit(model, insert(3, 'book'));
   model.replaceContent('logbook\nentry\n');
-  model.replaceContent('logbook\nentry\nmine\n', 'user');
+  model.replaceContent('logbook\nentry\nmine\n', true);
   const shown = [];
   while (model.moveHistory('undo')) shown.push(model.readSnapshot().content);
   expect(shown).toEqual(['logbook\nentry\n', 'log\nentry\n']);

@@ -13,7 +13,7 @@ import {
 import type { EditorView } from '@codemirror/view';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
-import type { EditorSourceSnapshot, EditorSourceSnapshotPort, TextAuthor } from './editor-source.ts';
+import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from './editor-source.ts';
 import {
   fileTextForm,
   readFileText,
@@ -236,12 +236,11 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   /**
    * Changes only what differs, so that the reader stays where they are. Once the user has typed something, this is one
    * more step that undo takes back; but not what a formatter does, since it would do it again at once, nor lines that a
-   * program adds at the end: whoever takes back a word of theirs, further up, would take them out of the file. The same
-   * goes for all that they type in another window. Lines that the user has deleted are a step also there, or undo would
-   * bring them a second time. A space that they have just typed stays until they go on: a formatter takes it off the end of
-   * the line, and the next word would stick to the last.
+   * program adds at the end: whoever takes back a word of theirs, further up, would take them out of the file. Lines that
+   * the user has deleted are a step also there, or undo would bring them a second time. A space that they have just typed
+   * stays until they go on: a formatter takes it off the end of the line, and the next word would stick to the last.
    */
-  readonly replaceContent = (content: string, author: TextAuthor = 'program'): EditorSourceSnapshot => {
+  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
     if (this.#retired) throw retiredError();
     const { text, form } = this.#read(content);
     const state = this.editorState;
@@ -250,11 +249,12 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const isFormatting = changes.every(({ from, to, insert }) =>
       differInLayoutOnly(state.doc.sliceString(from, to), insert),
     );
-    const isAddition = next.startsWith(shown) && (shown.endsWith('\n') || next[shown.length] === '\n');
-    const isForeign = author === 'other-window' || (author === 'program' && isAddition);
-    const staysForAll = isForeign && !changes.some(({ insert }) => couldBringLinesOf(insert, state));
+    const isAddition =
+      next.startsWith(shown) &&
+      (shown.endsWith('\n') || next[shown.length] === '\n') &&
+      !couldBringLinesOf(next.slice(shown.length), state);
     const hasHistory = undoDepth(state) + redoDepth(state) > 0;
-    const isStep = hasHistory && !isFormatting && !staysForAll;
+    const isStep = hasHistory && !isFormatting && (isWanted || !isAddition);
     const below = changes.length === 1 && changes[0]!.from === shown.length ? changes[0]!.insert : '';
     const steps = below !== '' && !isStep ? keepStepsAbove(below.length, state) : null;
     this.#editGroup = null;

@@ -1,6 +1,6 @@
 import { DOCUMENT_HISTORY_POLICY } from '../../documents/models/document-history-policy.ts';
 import type { RetainedDocumentModel } from '../../documents/models/document-model-owner.ts';
-import type { EditorSourceSnapshot, TextAuthor } from '../../documents/models/editor-source.ts';
+import type { EditorSourceSnapshot } from '../../documents/models/editor-source.ts';
 import { alignRows } from './align-rows.ts';
 import {
   MAX_EDITED_LENGTH,
@@ -112,7 +112,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
    * the table, this is one more step that undo takes back; but not rows that a program adds at the end: whoever takes
    * back a word of theirs, further up, would not see them leave the file.
    */
-  readonly replaceContent = (content: string, author: TextAuthor = 'program'): EditorSourceSnapshot => {
+  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
     const { rows: old, columns: oldColumns } = this.#state;
     const delimiter = this.#findDelimiter(content);
     const { columnCount: count, ...text } = parseDelimitedText(content, delimiter);
@@ -133,7 +133,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const steps = [...this.#undo, ...this.#redo];
     const below = new Set(isAddition ? rows.slice(old.length).map(({ source }) => source) : []);
     const staysForAll =
-      author !== 'user' && isAddition && steps.every((step) => leavesBelow(step, old, below, delimiter));
+      !isWanted && isAddition && steps.every((step) => leavesBelow(step, old, below, delimiter));
     if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
     this.#publish(next);
     this.#written = { content, revision: next.revision };

@@ -93,8 +93,8 @@ function Frame(props: TextEditorFrameProps): ReactNode {
       prepareDetach: view.prepareDetach,
       setInputEnabled: view.setInputEnabled,
       readSnapshot: view.readSnapshot,
-      replaceContent(next, author) {
-        const snapshot = view.replaceContent(next, author);
+      replaceContent(next, isWanted) {
+        const snapshot = view.replaceContent(next, isWanted);
         setText(next); // for the next view
         return snapshot;
       },
