@@ -77,11 +77,14 @@ export const fileTextForm = StateField.define<FileTextForm>({
   provide: (field) =>
     invertedEffects.of(({ startState, changes }) => {
       const { exceptions } = startState.field(field);
+      // Where the user has put something else in its place, the step that did so knows the line break.
+      const isThere = (from: number, to: number): boolean => startState.sliceDoc(from, to) === '\n';
       const returned: StateEffect<ReturnedLineEndings>[] = [];
       changes.iterChangedRanges((from, to) => {
         const endings: Range<LineEnding>[] = [];
         exceptions.between(from, to, (start, end, ending) => {
-          if (from <= start && end <= to) endings.push(ending.range(start - from, end - from));
+          if (from <= start && end <= to && isThere(start, end))
+            endings.push(ending.range(start - from, end - from));
         });
         if (endings.length > 0) returned.push(returnLineEndings.of({ from, endings }));
       });

@@ -69,6 +69,16 @@ test('whoever takes back a deletion beside a formatter that deletes, too, can wr
   expect(edit(model, insert(model.editorState.doc.length, 'more'))).toBe(true);
 });
 
+test('whoever takes back that they wrote over the only line break of its kind, and deleted that again, can write on', () => {
+  const before = 'a\r\nb\r\nc\n';
+  const model = new TextViewDocumentModel(before);
+  edit(model, { from: 5, to: 6, expectedText: '\n', insert: ' and more' });
+  edit(model, { from: 4, to: 14, expectedText: 'c and more', insert: '' });
+  model.moveHistory('undo');
+  expect(model.readSnapshot().content).toBe(before);
+  expect(edit(model, insert(6, 'd'))).toBe(true);
+});
+
 test.each<[string, boolean, ...DocumentTextEdit[]]>([
   ['in any order', true, insert(3, 'z'), insert(0, 'y')],
   [
