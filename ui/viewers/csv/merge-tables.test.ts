@@ -18,6 +18,7 @@ test.each([
   ],
   ['other line breaks', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'a,1\r\nb,2\r\n', 'a,1\r\nbb,2\r\n'],
   ['a row that both move', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\n', 'c\na\nb\nd\n'],
+  ['the same row once more', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\nc\n', 'c\na\nb\nd\nc\n'],
   ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
   ['a cell that both write anew', 'a,1\n', 'b,1\n', 'c,1\n', null],
   ['a row that one deletes while the other writes in it', 'a,1\nb,2\n', 'a,1\nb,3\n', 'a,1\n', null],

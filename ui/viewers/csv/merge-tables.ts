@@ -75,13 +75,18 @@ function mergeRows(
 ): string | null {
   const ownChanges = findChanges(old, own);
   const otherChanges = findChanges(old, other);
-  const moved = findMovedRows(old.rows, ownChanges, otherChanges);
+  const moved = countMovedRows(old.rows, ownChanges, otherChanges);
+  const isNew = ({ source }: CsvModelRow): boolean => {
+    const left = moved.get(source) ?? 0;
+    if (left > 0) moved.set(source, left - 1);
+    return left === 0;
+  };
   const rows: CsvModelRow[] = [];
   for (let index = 0; index <= old.rows.length; index += 1) {
     const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(index), otherChanges.added.get(index)];
     const isSame = hasSameRows(ownAdded, otherAdded);
     // One by one: a call takes only so many.
-    const others = isSame ? otherAdded : otherAdded.filter(({ source }) => !moved.has(source));
+    const others = isSame ? otherAdded : otherAdded.filter(isNew);
     for (const added of isSame ? others : [...others, ...ownAdded]) rows.push(added);
     const row = old.rows[index];
     if (!row) break;
@@ -111,12 +116,15 @@ function findChanges({ rows: before }: DelimitedText, { rows: after }: Delimited
   return { rows, added };
 }
 
-/** Those that both have put elsewhere. They stand where the user wants them, and not a second time. */
-function findMovedRows(old: readonly CsvModelRow[], own: Changes, other: Changes): ReadonlySet<string> {
-  const isGone = (_: unknown, index: number): boolean => !own.rows[index] && !other.rows[index];
-  const gone = new Set(old.filter(isGone).map(({ source }) => source));
-  const added = [...own.added.values()].flat().map(({ source }) => source);
-  return new Set(added.filter((source) => gone.has(source)));
+/** How many of each both have put elsewhere. They stand where the user wants them, and not a second time. */
+function countMovedRows(old: readonly CsvModelRow[], own: Changes, other: Changes): Map<string, number> {
+  const added = new Set([...own.added.values()].flat().map(({ source }) => source));
+  const moved = new Map<string, number>();
+  for (const [index, { source }] of old.entries()) {
+    const isMoved = !own.rows[index] && !other.rows[index] && added.has(source);
+    if (isMoved) moved.set(source, (moved.get(source) ?? 0) + 1);
+  }
+  return moved;
 }
 
 function hasSameRows(some: readonly CsvModelRow[], others: readonly CsvModelRow[]): boolean {
