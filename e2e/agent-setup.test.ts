@@ -32,7 +32,7 @@ test('who has no agent follows a guide, and talks with one', async () => {
   await dialog.getByRole('button', { name: 'Open guide' }).click();
   const lookAgain = dialog.getByRole('button', { name: 'Look again' });
   await lookAgain.waitFor();
-  expect(application.opened()).toEqual([{ kind: 'address', target: 'https://opencode.ai/docs' }]);
+  await expect.poll(application.opened).toEqual([{ kind: 'address', target: 'https://opencode.ai/docs' }]);
 
   const agent = fileURLToPath(
     new URL('../local-api/agents/protocols/acp/test-protocol-agent.ts', import.meta.url),

@@ -58,7 +58,8 @@ export async function startApplication(options: Partial<LaunchOptions> = {}): Pr
 
   function opened(): ReturnType<TestApplication['opened']> {
     const file = path.join(folder, 'opened.jsonl');
-    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+    const written = existsSync(file) ? readFileSync(file, 'utf8') : '';
+    const lines = written.split('\n').slice(0, -1); // the last one may still be written
     return lines.map((line) => JSON.parse(line));
   }
 
