@@ -71,7 +71,9 @@ test('of a large folder, the first 500 entries are listed, and links do not coun
   for (let index = 0; index < 10; index += 1) await write(`linked/file ${index}`, '');
 
   const large = await listFolderChildren(root, 'large');
-  const first = Array.from({ length: 500 }, (_, index) => `${index}.png`).toSorted(); // 99 too, but not 500
+  const first = Array.from({ length: 501 }, (_, index) => `${index}.png`)
+    .toSorted()
+    .slice(0, 500);
   expect(large.map(({ name }) => name).toSorted()).toEqual(first);
   expect(large.findIndex(({ moreFollow }) => moreFollow)).toBe(499);
   const all = await listFolderChildren(root, 'large', 501);

@@ -30,8 +30,6 @@ const MAX_PREVIEW_LINES = 8;
 
 const NO_PREVIEW: Preview = { preview: null, content: null };
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
-/** As the file list has them: chapter 2 before chapter 10. */
-const asCounted = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
 /** The entries of a folder, folders first. Of a very large one these are the first, and the last of them says so. */
 export async function listFolderChildren(
@@ -51,11 +49,19 @@ export async function listFolderChildren(
     ...describeEntry(joinRelativePath(parentPath, entry.name), entry),
     ...createPreview(beginnings[index] ?? null),
   }));
-  const rank = ({ type }: WorkspaceNode) => (type === 'folder' ? 0 : 1);
-  const sorted = nodes.toSorted(
-    (one, other) => rank(one) - rank(other) || byName.compare(one.name, other.name),
+  const sorted = nodes.toSorted((one, other) =>
+    compareEntries(one, one.type === 'folder', other, other.type === 'folder'),
   );
   return moreFollow ? [...sorted.slice(0, -1), { ...sorted.at(-1)!, moreFollow }] : sorted;
+}
+
+function compareEntries(
+  one: { readonly name: string },
+  isFolder: boolean,
+  other: { readonly name: string },
+  isOtherFolder: boolean,
+): number {
+  return Number(isOtherFolder) - Number(isFolder) || byName.compare(one.name, other.name);
 }
 
 /** One entry without its neighbours and its text; null when there is certainly none. */
@@ -129,9 +135,8 @@ async function findEntries(
 
 /** Sorts a part at a time, and of each part only what comes before the last one taken, which takes a third of the time. */
 function takeFirstEntries(names: readonly Dirent[], most: number): readonly Dirent[] {
-  const rank = (entry: Dirent) => (entry.isDirectory() ? 0 : 1);
   const compare = (one: Dirent, other: Dirent) =>
-    rank(one) - rank(other) || asCounted.compare(one.name, other.name);
+    compareEntries(one, one.isDirectory(), other, other.isDirectory());
   let first: Dirent[] = [];
   for (let start = 0; start < names.length; start += most) {
     const last = first.at(-1);

@@ -180,11 +180,7 @@ export function ContextMapSurface({
   }
 
   return (
-    <section
-      className="folder-relationship-view"
-      aria-label={t('workspace.relationships.title')}
-      data-document-surface-ready // it has a sign of its own for what it waits for
-    >
+    <section className="folder-relationship-view" aria-label={t('workspace.relationships.title')}>
       <div className="folder-relationship-body" data-mv-scrollbar="content">
         {drawBody()}
         {graph && isLimitShown && (
