@@ -77,7 +77,7 @@ test.runIf(process.platform === 'linux')(
     await delay(300);
     expect(read(file)).toBe('one\nmine\n');
     logger.stdin.end('1\nmore\n');
-    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'), 5000);
+    await vi.waitFor(() => expect(read(file)).toBe('1\nmore\nmine\n'));
   },
 );
 
