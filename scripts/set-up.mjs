@@ -1,6 +1,9 @@
-import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 // npm runs this before `start`, `test` and the other commands that need more than a fresh clone has. It puts the
 // packages in place, Node 24 among them, and a browser. Nothing is there before it: it must run on Node 20 without
@@ -9,6 +12,8 @@ import path from 'node:path';
 /** @import { StdioOptions } from 'node:child_process' */
 
 const NEEDED_NODE = 24;
+/** Holds the id of the set-up that installs packages. */
+const CLAIM = '.installing';
 
 /** The application knows which browsers it can use, and has a sentence for when there is none. */
 const FIND_BROWSER = `import('./runtime/chromium/find-browser.ts')
@@ -16,7 +21,10 @@ const FIND_BROWSER = `import('./runtime/chromium/find-browser.ts')
   .catch((error) => { console.error(error.message); process.exit(1); })`;
 
 requireNode();
-if (!packagesAreCurrent()) installPackages();
+if (!packagesAreCurrent()) {
+  await claimPackages();
+  if (!packagesAreCurrent()) await installPackages();
+}
 if (!hasDebianChromium() && !run(['node', '--eval', FIND_BROWSER], 'ignore')) installBrowser();
 
 /** npm runs every script with the first `node` it finds; one of the packages brings it where such a package exists. */
@@ -34,18 +42,46 @@ function packagesAreCurrent() {
   if (!existsSync('node_modules/.package-lock.json')) return false;
   const installed = readJson('node_modules/.package-lock.json').packages;
   return Object.entries(readJson('package-lock.json').packages).every(([place, wanted]) =>
-    place in installed ? installed[place].version === wanted.version : place === '' || wanted.optional,
+    place in installed
+      ? installed[place].version === wanted.version && existsSync(`${place}/package.json`)
+      : place === '' || wanted.optional,
   );
 }
 
-function installPackages() {
+/** Of two that install at the same time, each deletes the packages of the other. */
+async function claimPackages() {
+  for (let isFirst = true; ; isFirst = false) {
+    try {
+      writeFileSync(CLAIM, `${process.pid}`, { flag: 'wx' });
+      break;
+    } catch (error) {
+      if (/** @type {NodeJS.ErrnoException} */ (error).code !== 'EEXIST') throw error;
+    }
+    if (!isClaimed()) rmSync(CLAIM, { force: true });
+    else if (isFirst) console.log('Waiting for another start, which installs the packages.');
+    await setTimeout(200);
+  }
+  process.on('exit', () => rmSync(CLAIM, { force: true }));
+}
+
+function isClaimed() {
+  try {
+    if (statSync(CLAIM).mtimeMs < Date.now() - uptime() * 1000) return false; // from before a power cut
+    return process.kill(Number(readFileSync(CLAIM, 'utf8')), 0);
+  } catch (error) {
+    return /** @type {NodeJS.ErrnoException} */ (error).code === 'EPERM'; // it is another user's
+  }
+}
+
+async function installPackages() {
   console.log('Installing the packages: once, about a minute.');
   // The npm that runs this script, on the machine's own Node: the one among the packages is about to be replaced.
   const { npm_node_execpath: node, npm_execpath: npm } = process.env;
-  const command = node && npm ? [node, npm] : ['npm'];
-  if (
-    !run([
-      ...command,
+  const [program = '', ...options] = node && npm ? [node, npm] : ['npm'];
+  const installation = spawn(
+    program,
+    [
+      ...options,
       'ci',
       '--ignore-scripts',
       '--no-audit',
@@ -53,9 +89,14 @@ function installPackages() {
       '--no-update-notifier',
       '--fetch-retries=5',
       '--loglevel=error',
-    ])
-  )
-    process.exit(1);
+    ],
+    { stdio: 'inherit' },
+  );
+  // After Ctrl+C it would go on for minutes, and then delete what the next start has installed.
+  for (const signal of ['SIGINT', 'SIGHUP', 'SIGTERM'])
+    process.on(signal, () => installation.kill('SIGKILL'));
+  const [code] = await once(installation, 'exit');
+  if (code !== 0) process.exit(1);
 }
 
 function hasDebianChromium() {
