@@ -136,8 +136,10 @@ function browserArguments({ profileFolder, hostRules, headless, switches }: Brow
     `--component-updater=url-source=${NOBODY}`,
     // A port tells its page when the other end has closed, and no frame of another site takes the keyboard by itself.
     '--enable-features=MessagePortCloseEvent,BlockingFocusWithoutUserActivation',
-    // Only containers run as root, and there the sandbox cannot start; the other switch hides the warning about it.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // Otherwise a bar in the first window warns of the rules for hosts, and of the missing sandbox.
+    '--test-type',
+    // Only containers run as root, and there the sandbox cannot start.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(headless ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     ...switches,
   ];
