@@ -85,6 +85,10 @@ async function installPackages() {
       'ci',
       '--ignore-scripts',
       '--no-audit',
+      // What the user's settings and NODE_ENV would leave out or refuse; the rest runs on the Node that comes along.
+      '--include=dev',
+      '--include=optional',
+      '--no-engine-strict',
       '--no-fund',
       '--no-update-notifier',
       '--fetch-retries=5',
