@@ -47,17 +47,20 @@ function placesOfBrowsers(environment: NodeJS.ProcessEnv): readonly string[] {
   const searchPath = (environment['PATH'] ?? '').split(path.delimiter).filter(path.isAbsolute);
   const names = [
     'chromium',
-    'chromium-browser',
     'google-chrome-stable',
     'google-chrome',
     'microsoft-edge-stable',
     'microsoft-edge',
+    'chromium-browser', // on Ubuntu it starts the snap
   ];
-  return [
+  const places = [
     ...names.flatMap((name) => searchPath.map((folder) => path.join(folder, name))),
     '/opt/google/chrome/chrome',
     '/opt/microsoft/msedge/msedge',
   ];
+  // A snap may read no hidden folders, among them the one for our data: the last resort.
+  const isSnap = (place: string) => place.includes('/snap/');
+  return places.toSorted((one, other) => Number(isSnap(one)) - Number(isSnap(other)));
 }
 
 function isProgram(file: string): boolean {
