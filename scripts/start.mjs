@@ -1,9 +1,14 @@
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { buildIsCurrent, readBuildRecord } from './sources.mjs';
 
 // `npm start` ends here, after set-up.mjs: this process becomes the application.
+if (!existsSync('node_modules/.package-lock.json')) {
+  console.error('First run `npm run set-up`: npm leaves it out while its setting `ignore-scripts` is on.');
+  process.exit(1);
+}
 if (!buildIsCurrent()) {
   const { status } = spawnSync(process.execPath, ['scripts/build.ts'], { stdio: 'inherit' });
   // A running MarroVek keeps its build from being replaced. That build can still hand the folder over to it.
