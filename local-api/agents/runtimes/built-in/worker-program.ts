@@ -21,7 +21,8 @@ export interface WorkerProgramOptions {
   readonly readEnvironment: () => Promise<Environment>;
 }
 
-const VERSION_MS = 8_000;
+/** As long as for other agents: a busy computer must not take its own for broken. */
+const VERSION_MS = 20_000;
 /** A large model on this machine is loaded first, and may think before each of its two answers. */
 const VERIFY_MS = 180_000;
 const MAX_OUTPUT = 64 * 1024;
