@@ -78,6 +78,7 @@ test('a copy keeps bytes, permissions and times; an import can be changed by its
   expect(await facts('copied copy/deep')).toEqual(['555', time]);
   expect(await facts('imported/deep/big')).toEqual(['644', time]);
   expect(await facts('imported/deep')).toEqual(['755', time]);
+  for (const name of ['docs/deep', 'copied copy/deep']) await chmod(at(name), 0o755); // so that its owner can delete it
 });
 
 test('a folder with links or pipes is not copied at all, and imported without them', async () => {
