@@ -16,7 +16,7 @@ const leave = (pid: number, owner_token: string = crypto.randomUUID()) =>
 
 test.each<[left: string, isFree: boolean, leave: () => void, secondsAgo?: number]>([
   ['of a process that has ended', true, () => leave(DEAD)],
-  ['of a running process', false, () => leave(process.ppid), 3600],
+  ['of a running process', false, () => leave(process.ppid), uptime() / 2],
   ['of an earlier process with this id', true, () => leave(process.pid)],
   ['from before a power cut, by an id that runs again', true, () => leave(process.ppid), uptime() + 60],
   ['that is being written', false, () => writeFileSync(file, '')],
