@@ -226,5 +226,5 @@ test('a newer file is read on at the same page and size, and a damaged one says 
   await vi.waitFor(() => expect(document.querySelector('[role=alert]')).not.toBeNull());
   redraw(old, 0.5);
   await vi.waitFor(() => expect(pages()[0]).toBe('Old 0'));
-  expect(document.querySelector('[role=alert]')).toBeNull();
+  await vi.waitFor(() => expect(document.querySelector('[role=alert]')).toBeNull());
 });
