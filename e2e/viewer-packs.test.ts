@@ -94,7 +94,7 @@ test('a font is shown by a pack from its file, follows what another program save
     return found.length > 0 && found;
   });
   await box!.getByRole('button', { name: 'Uninstall' }).click();
-  await page.getByText(/Fonts.* was removed/).waitFor();
+  await page.getByText(/Fonts\W* was removed/).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => page.getByRole('button', { name: 'Install from file' }).count()).toBe(2);
   expect(packsOver(page)).toEqual([]);
