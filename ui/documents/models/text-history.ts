@@ -1,5 +1,6 @@
 import { history, historyField, isolateHistory } from '@codemirror/commands';
-import { EditorState, type ChangeSet, type Extension } from '@codemirror/state';
+import { EditorState, Transaction, type ChangeSet, type Extension } from '@codemirror/state';
+import type { TextChange } from '#shared/files/text-change.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 
 /** As the library writes it: a list of what stays and what changes, and one that leads to it from the steps before. */
@@ -102,6 +103,25 @@ export function keepStepsAbove(added: number, state: EditorState): Extension | n
   });
   const stored = readHistory(state);
   return restoreHistory({ done: stored.done.map(lengthen), undone: stored.undone.map(lengthen) });
+}
+
+/**
+ * A step that others have made takes away what could be redone, and those words may exist nowhere else. This brings them
+ * back to the state `after` it, where they go along with what was changed.
+ */
+export function keepUndoneSteps(
+  before: EditorState,
+  changes: readonly TextChange[],
+  after: EditorState,
+): Extension {
+  const withoutStep = EditorState.create({
+    doc: before.doc,
+    extensions: [textHistory, historyField.init(() => before.field(historyField))],
+  }).update({ changes, annotations: Transaction.addToHistory.of(false) }).state;
+  const { undone } = withoutStep.field(historyField) as { undone: readonly Step[] };
+  const steps = after.field(historyField) as object;
+  const kept: unknown = Object.assign(Object.create(Object.getPrototypeOf(steps)), steps, { undone });
+  return [textHistory, historyField.init(() => kept)];
 }
 
 interface Step {

@@ -155,6 +155,27 @@ test('a word that somebody has deleted at the end comes back there, not below wh
   expect(model.readSnapshot().content).toBe('Buy  milk\n- bread');
 });
 
+test('words that somebody has taken back can be redone, also after a program has changed others', () => {
+  const model = new TextViewDocumentModel('one\r\ntwo\r\nthree\n');
+  edit(model, insert(3, ' and a half'));
+  model.applyLocalEdits(model.revision, [{ from: 14, to: 15, expectedText: '\n', insert: ', ' }], 'later');
+  while (model.moveHistory('undo'));
+  model.replaceContent('zero\r\none\r\ntwo\r\n3\n');
+  const shown = [];
+  for (const step of ['redo', 'redo', 'undo', 'undo', 'undo', 'redo'] as const) {
+    model.moveHistory(step);
+    shown.push(model.readSnapshot().content);
+  }
+  expect(shown).toEqual([
+    'zero\r\none and a half\r\ntwo\r\n3\n',
+    'zero\r\none and a half, two\r\n3\n',
+    'zero\r\none and a half\r\ntwo\r\n3\n',
+    'zero\r\none\r\ntwo\r\n3\n',
+    'one\r\ntwo\r\nthree\n',
+    'zero\r\none\r\ntwo\r\n3\n',
+  ]);
+});
+
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');
   const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));
