@@ -47,6 +47,19 @@ test('undo does not put an old document over a text that came from elsewhere and
   expect(model.readSnapshot().content).toBe('<<<<<<< HEAD');
 });
 
+test('what somebody has taken back can be redone, also after a program has changed something else', () => {
+  const model = open('{"text":"a","colour":"red"}');
+  write(model, 'ab');
+  write(model, 'abc');
+  while (model.undo());
+  model.replaceContent('{"text":'); // half of it
+  expect(model.redo()).toBe(false);
+  model.replaceContent('{"text":"ab","colour":"blue"}');
+  expect(model.redo()).toBe(true);
+  expect(JSON.parse(model.readSnapshot().content)).toEqual({ text: 'abc', colour: 'blue' });
+  expect(model.redo()).toBe(false);
+});
+
 test('letters typed without a pause are one step, and never take an earlier one along', () => {
   const now = vi.spyOn(performance, 'now').mockReturnValue(0);
   const model = open('{"text":"start"}');

@@ -14,6 +14,11 @@ export interface StructuredDocumentSnapshot<Document> {
 type Parse<Document> = (content: string) => { readonly document: Document; readonly error: string | null };
 type Stack<Document> = readonly StructuredDocumentSnapshot<Document>[];
 
+interface UndoneState<Document> extends StructuredDocumentSnapshot<Document> {
+  /** The text before it. Others may write there until it comes back. */
+  readonly base: string;
+}
+
 const PAUSE_MS = 500;
 
 /** A document that its editor changes as a tree, with a history of whole states. */
@@ -26,7 +31,7 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   readonly #listeners = new Set<() => void>();
   #state: StructuredDocumentSnapshot<Document>;
   #undo: Stack<Document> = [];
-  #redo: Stack<Document> = [];
+  #redo: readonly UndoneState<Document>[] = [];
   #lastStep: { readonly name: string; readonly time: number } | null = null;
   #sequence = 0;
   #inputEnabled = true;
@@ -59,7 +64,7 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   /** Once the user has edited something, this is one more step that undo takes back. */
   readonly replaceContent = (content: string): EditorSourceSnapshot => {
     const hasHistory = this.#undo.length + this.#redo.length > 0;
-    this.#keep(hasHistory ? [...this.#undo, this.#state] : [], []);
+    this.#keep(hasHistory ? [...this.#undo, this.#state] : [], this.#redo);
     this.#publish(this.#read(content));
     return this.readSnapshot();
   };
@@ -85,16 +90,25 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   readonly undo = (): boolean => {
     const previous = this.#undo.at(-1);
     if (!this.#inputEnabled || !previous || this.#state.error !== null) return false;
-    this.#keep(this.#undo.slice(0, -1), [...this.#redo, this.#state]);
+    this.#keep(this.#undo.slice(0, -1), [...this.#redo, { ...this.#state, base: previous.content }]);
     this.#publish(previous);
     return true;
   };
 
+  /** What others have written since stays. */
   readonly redo = (): boolean => {
     const next = this.#redo.at(-1);
     if (!this.#inputEnabled || !next) return false;
-    this.#keep([...this.#undo, this.#state], this.#redo.slice(0, -1));
-    this.#publish(next);
+    const isBeside = next.base !== this.#state.content;
+    const state = isBeside ? this.#mergeIntoPresent(next) : next;
+    if (!state) return false;
+    const rest = this.#redo.slice(0, -1);
+    if (isBeside && this.#serialize(state.document) === this.#serialize(this.#state.document)) {
+      this.#redo = rest; // others have done the same
+      return this.redo();
+    }
+    this.#keep([...this.#undo, this.#state], rest);
+    this.#publish(state);
     return true;
   };
 
@@ -109,6 +123,13 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
     this.#undo = [];
     this.#redo = [];
   };
+
+  /** Null when one of the texts can't be read. */
+  #mergeIntoPresent({ base, content }: UndoneState<Document>) {
+    const merged = mergeJsonTexts(base, content, this.#state.content);
+    const state = merged === null ? null : this.#read(merged);
+    return state?.error === null ? state : null;
+  }
 
   #write(document: Document, continuesStep: boolean): boolean {
     if (!this.#inputEnabled) return false;
@@ -135,14 +156,17 @@ export class StructuredDocumentModel<Document> implements EditorSourceSnapshotPo
   }
 
   /** What comes now is a step of its own. */
-  #keep(undo: Stack<Document>, redo: Stack<Document>): void {
+  #keep(undo: Stack<Document>, redo: readonly UndoneState<Document>[]): void {
     this.#lastStep = null;
     const budget = { bytes: DOCUMENT_HISTORY_POLICY.maxBytes };
     this.#undo = this.#newestWithin(budget, undo);
     this.#redo = this.#newestWithin(budget, redo);
   }
 
-  #newestWithin(budget: { bytes: number }, stack: Stack<Document>): Stack<Document> {
+  #newestWithin<State extends StructuredDocumentSnapshot<Document>>(
+    budget: { bytes: number },
+    stack: readonly State[],
+  ): readonly State[] {
     let oldest = stack.length;
     while (oldest > 0 && stack.length - oldest < DOCUMENT_HISTORY_POLICY.maxEntries) {
       const { content } = stack[oldest - 1]!;

@@ -56,6 +56,7 @@ test('undo leads back over everything, letter for letter, and redo forward again
       const place = { rowIndex: below(rows.length), columnIndex: below(columns.length) };
       const before = read(model);
       if (chance(0.3)) model.replaceContent(pick([`0,0\n${before}`, before.replace(/\w/, 'é'), '']));
+      else if (chance(0.2)) model[pick(['undo', 'undo', 'redo'] as const)]();
       else if (chance(0.5))
         model.setCell(place.rowIndex, place.columnIndex, pick(['a', ' b', 'c"', '1,5', '']));
       else {
@@ -71,9 +72,10 @@ test('undo leads back over everything, letter for letter, and redo forward again
       }
       texts.push(read(model));
     }
-    while (model.undo());
+    let steps = 0;
+    while (model.undo()) steps += 1;
     expect(read(model)).toBe(first);
-    while (model.redo());
+    for (; steps > 0; steps -= 1) model.redo();
     expect(read(model)).toBe(texts.at(-1));
   }
 });
@@ -115,6 +117,30 @@ test.each([
   model.replaceContent(`id\n1\n2\n3${end}`);
   expect(model.redo()).toBe(true);
   expect(read(model)).toBe(`id\n10\n2\n3${end}`);
+});
+
+test('what somebody has taken back can be redone, also after a program has changed other cells', () => {
+  const model = new CsvDocumentModel('a.csv', 'id,name\n1,ann\n2,bob\n', ',');
+  model.setCell(1, 1, 'anna');
+  model.setCell(2, 1, 'bobby');
+  model.setCell(1, 1, 'anne');
+  while (model.undo());
+  model.replaceContent('id,name\n0,zoe\n1,ann\n2,bob\n');
+  model.replaceContent('id,name\n0,zoe\n1,ann\n2,bobby\n');
+  const shown = [];
+  for (const step of ['redo', 'redo', 'redo', 'undo', 'undo', 'undo', 'redo'] as const) {
+    model[step]();
+    shown.push(read(model).replaceAll('\n', ' '));
+  }
+  expect(shown).toEqual([
+    'id,name 0,zoe 1,anna 2,bobby ',
+    'id,name 0,zoe 1,anne 2,bobby ',
+    'id,name 0,zoe 1,anne 2,bobby ',
+    'id,name 0,zoe 1,anna 2,bobby ',
+    'id,name 0,zoe 1,ann 2,bobby ',
+    'id,name 1,ann 2,bob ',
+    'id,name 0,zoe 1,ann 2,bobby ',
+  ]);
 });
 
 test('rows that others leave there stay the same ones, also where they have changed something in them', () => {

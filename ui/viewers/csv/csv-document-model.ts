@@ -51,10 +51,17 @@ interface Step {
   readonly time: number;
 }
 
+interface UndoneStep extends Step {
+  /** The whole table before it, where others have written since. */
+  readonly base?: StepSide;
+}
+
 const PAUSE_MS = 500;
 const BYTES_OF_ANY_ROW = 64;
 /** Of what others write; it has no pauses. */
 const REPLACEMENT = 'replacement';
+/** Of what comes back beside that. */
+const RETURN = 'return';
 
 /** A table that somebody edits, with its history. It writes its text only when asked for it. */
 export class CsvDocumentModel implements RetainedDocumentModel {
@@ -63,7 +70,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   readonly #listeners = new Set<() => void>();
   #state: CsvDocumentModelSnapshot;
   #undo: readonly Step[] = [];
-  #redo: readonly Step[] = [];
+  #redo: readonly UndoneStep[] = [];
   #sequence = 0;
   #written: EditorSourceSnapshot | null;
   #isRetired = false;
@@ -112,7 +119,10 @@ export class CsvDocumentModel implements RetainedDocumentModel {
    * the table, this is one more step that undo takes back; but not rows that a program adds at the end: whoever takes
    * back a word of theirs, further up, would not see them leave the file.
    */
-  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot => {
+  readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot =>
+    this.#replaceText(content, isWanted, REPLACEMENT);
+
+  #replaceText(content: string, isWanted: boolean, kind: string): EditorSourceSnapshot {
     const { rows: old, columns: oldColumns } = this.#state;
     const delimiter = this.#findDelimiter(content);
     const { columnCount: count, ...text } = parseDelimitedText(content, delimiter);
@@ -123,7 +133,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
     const isInPlace = !isOther && isSameWidth && old.every(({ id }, index) => rows[index]?.id === id);
-    const epoch = this.#state.epoch + (isInPlace ? 0 : 1);
+    const epoch = this.#state.epoch + (isInPlace || kind === RETURN ? 0 : 1);
     const next = this.#describe({ ...text, rows, columns }, content, epoch);
     const isKept = ({ source, ending }: CsvModelRow, index: number): boolean => {
       const row = rows[index]!;
@@ -134,11 +144,15 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const below = new Set(isAddition ? rows.slice(old.length).map(({ source }) => source) : []);
     const staysForAll =
       !isWanted && isAddition && steps.every((step) => leavesBelow(step, old, below, delimiter));
-    if (steps.length > 0 && !staysForAll) this.#keep(next, REPLACEMENT);
+    if (steps.length > 0 && !staysForAll) {
+      const undone = isOther ? [] : withBase(this.#redo, this.#state);
+      this.#keep(next, kind);
+      this.#redo = undone;
+    }
     this.#publish(next);
     this.#written = { content, revision: next.revision };
     return this.#written;
-  };
+  }
 
   /** The first row is 0, a header included. */
   readonly setCell = (rowIndex: number, columnIndex: number, cell: string): boolean => {
@@ -192,10 +206,24 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   readonly redo = (): boolean => {
     const step = this.#redo.at(-1);
     if (!this.#isInputEnabled || !step) return false;
+    if (step.base) return this.#redoBeside(step, step.base);
     [this.#undo, this.#redo] = [[...this.#undo, { ...step, time: 0 }], this.#redo.slice(0, -1)];
     this.#replaceRows(step.from, step.before, step.after);
     return true;
   };
+
+  /** What others have written since stays. */
+  #redoBeside({ from, before, after }: Step, base: StepSide): boolean {
+    const next = { ...base, ...after, rows: base.rows.toSpliced(from, before.rows.length, ...after.rows) };
+    const { content } = this.readSnapshot();
+    const [old, own] = [base, next].map(stringifyDelimitedText) as [string, string];
+    const merged = this.mergeContent(old, own, content, true);
+    if (merged === null) return false;
+    this.#redo = withBase(this.#redo.slice(0, -1), next);
+    if (merged === content) return this.redo(); // others have done the same
+    this.#replaceText(merged, true, RETURN);
+    return true;
+  }
 
   get historyBytes(): number {
     return [...this.#undo, ...this.#redo].reduce((sum, step) => sum + estimateBytes(step), 0);
@@ -234,7 +262,9 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const step = { ...findStep(this.#state, next), kind, time: now };
     const last = this.#undo.at(-1);
     const isPause = kind !== REPLACEMENT && now - (last?.time ?? 0) > PAUSE_MS;
-    const isOneStep = last?.kind === kind && this.#redo.length === 0 && !isPause && isJoinable(kind);
+    const undone = this.#redo.at(-1);
+    const isNext = !undone || undone.base !== undefined; // nothing was taken back since the last step
+    const isOneStep = last?.kind === kind && isNext && !isPause && isJoinable(kind);
     const steps = isOneStep
       ? [...this.#undo.slice(0, -1), joinSteps(last, step, this.#state.rows)]
       : [...this.#undo, step];
@@ -264,6 +294,12 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     this.#written = null;
     for (const listener of this.#listeners) listener();
   }
+}
+
+/** For steps that no longer follow on what is shown. Those below follow on the last one. */
+function withBase(undone: readonly UndoneStep[], base: StepSide): readonly UndoneStep[] {
+  const last = undone.at(-1);
+  return last && !last.base ? [...undone.slice(0, -1), { ...last, base }] : undone;
 }
 
 /** Those that are still there stay the same ones. */
