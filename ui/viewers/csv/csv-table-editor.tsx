@@ -331,7 +331,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
           onOperation={(operation) => finish(model.applyStructureOperation(hasHeader, operation))}
         />
       )}
-      {isCellTaken && <output className="csv-table-editor__notice">{t('editor.csv.cellTaken')}</output>}
+      {isCellTaken && <output className="csv-table-editor__notice">{t('editor.table.cellTaken')}</output>}
       {!hasPaneMenu && <CsvViewSettings items={items} />}
     </section>
   );

@@ -1,5 +1,6 @@
 import { MapMode } from '@codemirror/state';
 import { ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import { externalDocumentUpdate } from '../../../../documents/models/text-view-document-model.ts';
 import type { MarkdownTable } from '../../contract/feature-data.ts';
 import type { MarkdownTableFocusTarget } from './table-operations.ts';
 import { readTableCells } from './table-text.ts';
@@ -11,10 +12,19 @@ export const tableCaretPlace = ViewPlugin.define((view) => ({
    * has gone.
    */
   position: null as number | null,
+  /** It has gone by others, who have put nothing in its place. */
+  isTaken: false,
   readCaret: (): number => 0,
-  update({ docChanged, changes }: ViewUpdate) {
-    if (!docChanged || this.position === null) return;
-    this.position = changes.mapPos(this.position, 1, MapMode.TrackDel);
+  update({ docChanged, changes, transactions }: ViewUpdate) {
+    const { position } = this;
+    if (!docChanged || position === null) return;
+    this.position = changes.mapPos(position, 1, MapMode.TrackDel);
+    this.isTaken = false;
+    if (this.position !== null || !transactions.some((each) => each.annotation(externalDocumentUpdate)))
+      return;
+    changes.iterChanges((from, to, _, __, inserted) => {
+      if (from < position && position < to) this.isTaken = inserted.length === 0;
+    });
   },
   /** The source takes the place of all drawings: there the caret stands in the same text. */
   destroy() {

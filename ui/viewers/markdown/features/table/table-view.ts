@@ -8,6 +8,7 @@ import {
   findDrawnBlock,
   findTextStart,
 } from '../../blocks/block-edges.ts';
+import { getHistoryStep } from '../../blocks/block-field.ts';
 import type { MountedBlock } from '../../blocks/block-widget.ts';
 import { createElement } from '../../blocks/create-element.ts';
 import { BLOCK_HISTORY_EVENT } from '../../blocks/history-place.ts';
@@ -29,6 +30,7 @@ import { TableColumns } from './table-columns.ts';
 import { showTableHandles } from './table-handles.ts';
 import { tableLinks } from './table-links.ts';
 import { createTableMenu, type MarkdownTableMenuScope } from './table-menu.tsx';
+import { createTakenCellNotice } from './taken-cell-notice.tsx';
 import {
   applyMarkdownTableOperation,
   fillMarkdownTable,
@@ -143,10 +145,36 @@ export class TableView {
     if (hasOtherAlignments) this.#body.updateAll();
     if (this.#open?.element.isConnected) queueMicrotask(() => this.#rememberPlace()); // the editor is still drawing
     else if (open) {
-      // Others have taken the cell away, or it is another one now.
+      // It is another one now, or has gone.
       this.#close();
-      if (isFocused && !this.#writing) queueMicrotask(() => this.focusCell(target ?? place!));
+      const isTaken = this.block.view.plugin(tableCaretPlace)?.isTaken;
+      if (isFocused && !this.#writing)
+        queueMicrotask(() => (isTaken ? this.#tellOfTakenCell() : this.focusCell(target ?? place!)));
     }
+  }
+
+  /** Who was writing there must not write on in another cell. Undo may bring it back. */
+  #tellOfTakenCell(): void {
+    const { view, signal } = this.block;
+    const showOverlay = view.state.facet(markdownOverlayFacet);
+    const end = new AbortController();
+    const whileFocused = { signal: AbortSignal.any([signal, end.signal]) };
+    this.frame.tabIndex = -1;
+    this.frame.focus({ preventScroll: true });
+    showOverlay(createTakenCellNotice(view));
+    whileFocused.signal.addEventListener('abort', () => showOverlay(null));
+    const leave = (): void => {
+      if (document.activeElement !== this.frame) end.abort(); // else only the window has lost the focus
+    };
+    this.frame.addEventListener('blur', leave, whileFocused);
+    const moveHistory = (event: KeyboardEvent): void => {
+      const step = getHistoryStep(event);
+      if (!step) return;
+      event.preventDefault();
+      step(view);
+      showOverlay(null); // it may be there again
+    };
+    this.frame.addEventListener('keydown', moveHistory, whileFocused);
   }
 
   /** The first column is where its text begins to be read. */

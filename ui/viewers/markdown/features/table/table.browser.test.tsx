@@ -151,9 +151,29 @@ test('a cell keeps caret and composition while others write around it and in it'
   await devTools.send('Input.insertText', { text: '漢' });
   await press('!');
   expect(editor.text).toBe('New\n\n| a | b |\n|---|---|\n| 0 | 0 |\n| 1 | 2 |\n| 3漢! | **4** 6 |\n');
-  editor.model.replaceContent('| a | b |\n|---|---|\n| 1 | 2 |\n');
-  await press('?');
-  expect(editor.text).toBe('| a | b |\n|---|---|\n| 1? | 2 |\n');
+});
+
+test('who writes in a cell that a program takes away is told so, and does not write on in another', async () => {
+  const editor = await open(`${TABLE}\n`);
+  const notice = page.getByText('Another program has removed the cell in which you were writing.');
+  await userEvent.click(cell(1, 0));
+  await press('0');
+  const typed = editor.text;
+  const rewritten = typed.replace('| 10 | 2 |', '| eleven | twelve |');
+  editor.model.replaceContent(rewritten);
+  await press('!');
+  expect(editor.text).toBe(rewritten.replace('eleven', 'eleven!'));
+  await press(undoKey, undoKey);
+  expect(editor.text).toBe(typed);
+
+  const left = typed.replace('| 10 | 2 |\n', '');
+  editor.model.replaceContent(left);
+  await expect.element(notice).toBeVisible();
+  await press('!');
+  expect(editor.text).toBe(left);
+  await press(undoKey);
+  expect(editor.text).toBe(typed);
+  await expect.poll(() => notice.query()).toBeNull();
 });
 
 test('rows and columns move with their handles, the menu changes them, and undo restores all of it', async () => {
