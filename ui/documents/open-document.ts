@@ -7,6 +7,7 @@ import { DocumentEditingSession } from './editing/document-editing-session.ts';
 import { DocumentModelOwner, type DocumentRemains } from './models/document-model-owner.ts';
 import type { DocumentSessionDrainReason } from './editing/document-session-types.ts';
 import { tellOfSavedDocument } from './editing/saved-documents.ts';
+import { forgetUnsavedText, keepUnsavedText, readUnsavedText } from './editing/unsaved-texts.ts';
 import { documentOperationQueue } from './moves/resource-operation-queue.ts';
 import { DocumentInputRuntime, type DocumentInputOwner } from './inputs/document-input-runtime.ts';
 import { DocumentDependencyIndex } from './tasks/document-dependencies.ts';
@@ -133,6 +134,11 @@ export class OpenDocument implements DocumentInputOwner {
         this.input.applyPersistedCommit(commit);
         tellOfSavedDocument(this.storageIdentity, commit);
       },
+      unsaved: readUnsavedText(this),
+      onUnsaved: (text) => keepUnsavedText(this, text),
+    });
+    session.subscribe(() => {
+      if (!this.holdsUnsavedText) forgetUnsavedText(this);
     });
     session.subscribe(this.input.noteSavedText);
     let { status } = session.getState();
@@ -188,13 +194,17 @@ export class OpenDocument implements DocumentInputOwner {
 
   /** Its file lies there now. */
   moveTo(path: string): void {
+    const unsaved = readUnsavedText(this);
+    forgetUnsavedText(this);
     this.#path = path;
+    if (unsaved) keepUnsavedText(this, unsaved);
     this.session?.rebindDocument(path);
     this.input.refresh();
   }
 
   /** Saves nothing; whoever closes a document has done that before. */
   end(): void {
+    if (this.session) forgetUnsavedText(this); // else nobody has seen it
     this.session?.dispose(); // while its models can still be read
     this.#text?.models.dispose();
     this.input.dispose();

@@ -23,6 +23,7 @@ import type {
   EditorSourceSnapshotPort,
 } from '../models/editor-source.ts';
 import { StoredText, type TextVersion } from './stored-text.ts';
+import type { UnsavedText } from './unsaved-texts.ts';
 import { findTextChange } from '#shared/files/text-changes.ts';
 
 interface Waiter {
@@ -86,6 +87,7 @@ const TRY_AGAIN_MS = 5000;
 export class DocumentEditingSession implements DocumentEditingSessionHandle {
   readonly #persistence: DocumentPersistencePort;
   readonly #onPersisted: ((commit: DocumentPersistedCommit) => void) | undefined;
+  readonly #onUnsaved: ((text: UnsavedText) => void) | undefined;
   readonly #holders = new DocumentTextHolders();
   readonly #views = new Set<DocumentSessionView>();
   readonly #listeners = new Set<() => void>();
@@ -104,6 +106,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #epoch = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
+  /** That is what an earlier page could not save, and nobody has written there since. */
+  #bringsBackAtOnce = false;
   #error: Failure | null = null;
   #unavailable: Failure | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
@@ -119,6 +123,12 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#saveMode = options.saveMode;
     this.#persistence = options.persistence;
     this.#onPersisted = options.onPersisted;
+    this.#onUnsaved = options.onUnsaved;
+    const { unsaved } = options;
+    if (unsaved && unsaved.content !== content) {
+      this.#replaced = [unsaved];
+      this.#bringsBackAtOnce = unsaved.base === content;
+    }
     this.#state = this.#describe();
   }
 
@@ -169,6 +179,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (this.#disposed) return () => {};
     const storedText = () => (this.#hasUnstoredEdits ? null : this.#stored.current.content);
     this.#holders.attach(source, storedText());
+    if (this.#bringsBackAtOnce) this.bringBackReplacedText();
+    this.#bringsBackAtOnce = false;
     return () => this.#holders.detach(source, storedText());
   }
 
@@ -363,6 +375,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#want(write); // the file has moved away under it
     } else if (result.kind !== 'conflict') {
       this.#stored.doubt(text.content);
+      this.#onUnsaved?.({ content: text.content, base: write.base.content });
       this.#fail(write, result);
     } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now

@@ -1,6 +1,7 @@
 import type { Failure } from '#shared/coded-error.ts';
 import type { DocumentPersistencePort, DocumentPersistenceReason } from '../../core/document-persistence.ts';
 import type { EditorSourceRevision, EditorSourceSnapshotPort } from '../models/editor-source.ts';
+import type { UnsavedText } from './unsaved-texts.ts';
 
 export type EditorSaveMode = 'manual' | 'auto';
 
@@ -48,6 +49,10 @@ export interface DocumentEditingSessionOptions {
   readonly saveMode: EditorSaveMode;
   readonly persistence: DocumentPersistencePort;
   readonly onPersisted?: (commit: DocumentPersistedCommit) => void;
+  /** What an earlier page could not save. The first editor shows it again, unless the file has changed since. */
+  readonly unsaved?: UnsavedText | null;
+  /** Hears of each text that could not be saved. */
+  readonly onUnsaved?: (text: UnsavedText) => void;
 }
 
 /** All that editors see of a session. */

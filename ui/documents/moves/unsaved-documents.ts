@@ -1,4 +1,7 @@
-import { getOpenDocuments } from '../open-documents.ts';
+import type { DataPort } from '../../core/data-port.ts';
+import { listUnsavedTexts } from '../editing/unsaved-texts.ts';
+import { getEditorStorageIdentity } from '../inputs/editor-storage-identity.ts';
+import { getOpenDocuments, openDocument } from '../open-documents.ts';
 
 type ShowDocument = (resourcePath: string) => void;
 
@@ -14,4 +17,19 @@ export function onUnsavedDocument(show: ShowDocument): () => void {
 export function showUnsavedDocument(documents = getOpenDocuments()): void {
   const unsaved = documents.find(({ holdsUnsavedText }) => holdsUnsavedText);
   if (unsaved) for (const show of listeners) show(unsaved.path);
+}
+
+/** What an earlier page could not save keeps the window open also before somebody looks at it. */
+export function holdUnsavedDocuments(port: DataPort): void {
+  for (const path of listUnsavedTexts(getEditorStorageIdentity(port))) {
+    const document = openDocument(port, path);
+    if (!document || document.input.isShown) continue;
+    const { input } = document;
+    input.need({ content: true, fileUrl: false, folder: false });
+    const leave = input.subscribe(() => {
+      if (input.getSnapshot().loading) return;
+      document.edit();
+      leave();
+    });
+  }
 }
