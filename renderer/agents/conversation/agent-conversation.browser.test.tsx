@@ -143,7 +143,7 @@ test('an agent that goes on starting can be ended, and what was sent meanwhile i
   expect([phase(), conversation.getState().draft.text]).toEqual(['failed', 'Hello']);
 });
 
-test('what was written in a new conversation comes back when its project was closed, and not before', async () => {
+test('what was written in a new conversation comes back when its project or its tab was closed, and not before', async () => {
   const createAgentSession = async () => ({
     revision: 1,
     session: { id: crypto.randomUUID(), instanceId: 'i', isConfirmed: false },
@@ -152,12 +152,16 @@ test('what was written in a new conversation comes back when its project was clo
   });
   const open = async (generation: string) => {
     const project = { rootPath: '/orchard', generation };
-    const { conversation } = converse(null, undefined, { createAgentSession }, project);
+    const desktop = { createAgentSession, closeAgentSession: async () => {} };
+    const { conversation } = converse(null, undefined, desktop, project);
     await conversation.start();
     return conversation;
   };
   (await open('first')).setDraft('Half a thought');
   expect((await open('first')).getState().draft.text).toBe('');
+  const second = await open('second');
+  expect(second.getState().draft.text).toBe('Half a thought');
+  await second.close();
   expect((await open('second')).getState().draft.text).toBe('Half a thought');
 });
 

@@ -520,9 +520,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
     async close() {
       await endSession(life.close);
       references.discard();
-      rememberUnkept(); // the draft comes back with the conversation
+      rememberUnkept(); // the draft comes back with the conversation, or in the next new one
       storage.removeItem(storageKey);
-      words.forget();
+      words.close();
     },
     /** Lets go of it; the agent works on, and gets what it was sent before it was ready. */
     dispose() {

@@ -71,6 +71,11 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
       kept = NO_WORDS;
       return unanswered;
     },
-    forget: () => forgetWords(newConversation(itemId)),
+    /** Its tab is closed. What a new one was told goes with it; what was still being written is for the next one. */
+    close(): void {
+      if (storedSession() !== null) return;
+      kept = { ...kept, sent: [] };
+      keepWords(place(), kept, rootPath);
+    },
   });
 }
