@@ -31,7 +31,15 @@ export function FilesSettingsSection(): ReactNode {
     if (patterns.join('\n') !== current) save(patterns);
   };
   const applyAtEnd = useEffectEvent(apply);
-  useEffect(() => () => applyAtEnd(), []); // whoever closes the settings has finished, too
+  // Whoever closes the settings has finished, too, or their window.
+  useEffect(() => {
+    const end = (): void => applyAtEnd();
+    addEventListener('pagehide', end);
+    return () => {
+      removeEventListener('pagehide', end);
+      end();
+    };
+  }, []);
 
   return (
     <SettingsPage
