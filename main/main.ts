@@ -6,12 +6,14 @@ import { createChromiumRuntime } from '#runtime/chromium/chromium-runtime.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { resolveRuntimeAppImage } from './launch/app-image.ts';
 import { configureDesktopApplicationIdentity, loadDesktopBuildInfo } from './launch/build-info.ts';
+import { startFileThreads } from './launch/file-threads.ts';
 import { createDesktopLaunchIntent, findMissingFolder } from './launch/launch-intent.ts';
 import { startPageEngine } from './launch/page-engine.ts';
 import { acquireRendererOutputLease } from './launch/renderer-output-lease.ts';
 import { installBrokenStdioGuards } from './launch/stdio-guard.ts';
 
 installBrokenStdioGuards();
+startFileThreads();
 process.on('unhandledRejection', reportFailure);
 // Windows looks for a program in the current folder first, which may be anybody's project with a git.exe of its own.
 if (process.platform === 'win32') process.env['NoDefaultCurrentDirectoryInExePath'] = '1';
