@@ -33,6 +33,7 @@ const TEXTS: Readonly<Record<string, PageMessageId>> = {
   DOWNLOAD_DAMAGED: 'updates.failure.damaged',
   EMOJI_REFUSED: 'common.failure.notEmoji',
   FOLDERS_OVERLAP: 'common.failure.overlapping',
+  FOLDER_SILENT: 'common.failure.noAnswer',
   HOST_BUDGET_EXHAUSTED: 'common.failure.tooManyTabs',
   ICON_REFUSED: 'common.failure.notIcon',
   INTO_ITSELF: 'common.failure.intoItself',

@@ -1,12 +1,18 @@
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { explained } from '../files/explained-failure.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 
-/** The one form in which folder paths are compared: absolute, links resolved; the absolute path when there is no such folder. */
+const ANSWER_MS = 5000;
+
+/**
+ * The one form in which folder paths are compared: absolute, links resolved; the absolute path when there is no such
+ * folder, or its drive does not answer.
+ */
 export async function canonicalizeWorkspacePath(folderPath: string): Promise<string> {
   const absolute = path.resolve(folderPath);
-  return realpath(absolute).catch(() => absolute);
+  return waitAtMost(realpath(absolute), ANSWER_MS, 'The folder does not answer.').catch(() => absolute);
 }
 
 /** The real path of a folder that exists. Each failure's message begins with `failure`. */

@@ -1,7 +1,11 @@
 import { access, constants, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
-import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
+import { resolveLocalWorkspaceIdentity, type LocalWorkspaceIdentity } from '../files/workspace-identity.ts';
+
+/** A drive may have to start up first. One whose network is gone may never answer. */
+const ANSWER_MS = 15_000;
 
 /** What a workspace record tells of the folder's repository and configuration. No operation fails for a folder without them. */
 export interface WorkspaceRecordSources {
@@ -18,9 +22,12 @@ export type WorkspaceFromPath = (
 
 export function createWorkspaceFromPath(sources: WorkspaceRecordSources): WorkspaceFromPath {
   return async (folderPath, { includeGitMetadata = true } = {}) => {
-    const { canonicalPath, fsIdentity, workspaceInstanceId } =
-      await resolveLocalWorkspaceIdentity(folderPath);
-    await access(canonicalPath, constants.R_OK | constants.X_OK);
+    const { canonicalPath, fsIdentity, workspaceInstanceId } = await waitAtMost(
+      findReadableFolder(folderPath),
+      ANSWER_MS,
+      'The folder does not answer.',
+      'FOLDER_SILENT',
+    );
     const [configError, markdownDialect, git] = await Promise.all([
       sources.readConfigError(canonicalPath),
       resolveWorkspaceMarkdownDialect(canonicalPath),
@@ -40,6 +47,12 @@ export function createWorkspaceFromPath(sources: WorkspaceRecordSources): Worksp
       ...(configError && { configError }),
     });
   };
+}
+
+async function findReadableFolder(folderPath: string): Promise<LocalWorkspaceIdentity> {
+  const identity = await resolveLocalWorkspaceIdentity(folderPath);
+  await access(identity.canonicalPath, constants.R_OK | constants.X_OK);
+  return identity;
 }
 
 async function readGitMetadata(sources: WorkspaceRecordSources, rootPath: string) {

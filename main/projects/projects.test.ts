@@ -1,6 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resolveLocalWorkspaceIdentity } from '#local-api/files/workspace-identity.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import { loadDesktopBuildInfo } from '../launch/build-info.ts';
@@ -9,6 +10,8 @@ import { startPlatform } from '../platform/platform.ts';
 import { createTrustedIpcMain } from '../trusted-ipc.ts';
 import { startWindows, type Windows } from '../windows/windows.ts';
 import { startProjects, type Projects } from './projects.ts';
+
+vi.mock(import('#local-api/files/workspace-identity.ts'), { spy: true });
 
 let folder: string;
 let fake: FakeRuntime;
@@ -77,6 +80,20 @@ test('a project is forgotten also when another window has taken it off the list'
   await other.request('workspace:remove-recent', at('garden'));
   await page.request('workspace:forget-last');
   expect(await page.request('window:get-initial-workspace')).toMatchObject({ workspaces: [] });
+});
+
+test('a folder on a drive that does not answer leaves its window to others', async () => {
+  const page = await openWindow();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.mocked(resolveLocalWorkspaceIdentity).mockReturnValueOnce(new Promise(() => {}));
+  const opening = page.request('workspace:open-dropped-current', at('garden'));
+  const refused = expect(opening).rejects.toThrow('does not answer');
+  const next = page.request('workspace:open-dropped-current', at('kitchen'));
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  await refused;
+  expect(await next).toMatchObject({ status: 'opened-current', path: at('kitchen') });
 });
 
 test('what does not end keeps its window, and the application', async () => {
