@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
@@ -117,6 +117,20 @@ test('what is typed while a file is still being read arrives in it', async () =>
   application.kill('SIGCONT');
   await until(() => read('code.ts').includes('let first;'));
   expect(read('letter.txt')).toBe(LETTER);
+});
+
+test('a text that can’t be saved stays within reach', async () => {
+  const { folder, project } = makeProject();
+  writeFileSync(path.join(project, 'note.txt'), 'milk');
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await openFile(page, 'code');
+  await page.locator('.cm-content').click();
+  renameSync(project, path.join(folder, 'unplugged'));
+  await page.keyboard.type('kept');
+  await page.getByText('This document couldn’t be saved').waitFor();
+  await page.getByRole('treeitem', { name: 'note' }).click();
+  await page.getByRole('button', { name: 'Your text is still here' }).click();
+  await page.locator('.cm-content', { hasText: 'kept' }).waitFor();
 });
 
 test('whoever closes while another program’s text stands in the place of theirs is asked at once, and loses nothing', async () => {

@@ -11,7 +11,7 @@ import { getEditorPanes } from '#ui/editor-area/panes/editor-pane-layout.ts';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
 import { createDocumentNode } from './document-node.ts';
 
-/** Leads back to what was typed into files that others have deleted: no row of the list does. */
+/** Leads back to what is in no file: others have deleted it, or it can't be written. No row of the list tells. */
 export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbench }): ReactNode {
   const { t } = useLocalization();
   useSyncExternalStore(subscribeDocumentWorkingCopyStatuses, getDocumentWorkingCopyStatuses);
@@ -22,9 +22,10 @@ export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbenc
     );
   return getOpenDocuments()
     .filter(({ path, session, holdsUnsavedText }) => {
-      return holdsUnsavedText && session?.getState().isFileMissing && !isShown(path);
+      return holdsUnsavedText && session?.getState().status === 'error' && !isShown(path);
     })
-    .map(({ key, path }) => {
+    .map(({ key, path, session }) => {
+      const message = session!.getState().isFileMissing ? 'textOfMissingFile' : 'textNotSaved';
       const name = getDataResourceName(path);
       return (
         <button
@@ -34,7 +35,7 @@ export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbenc
           data-tone="error"
           onClick={() => editors.openDocument(createDocumentNode(path, name))}
         >
-          {t('editor.session.textOfMissingFile', { name: bidiIsolate(name) })}
+          {t(`editor.session.${message}`, { name: bidiIsolate(name) })}
         </button>
       );
     });
