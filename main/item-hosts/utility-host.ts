@@ -50,8 +50,11 @@ export interface UtilityHostOptions {
 const HEAP_MEGABYTES = 512;
 /** How long a host that has failed has to end. */
 const MERCY_MS = 2_000;
-/** How long it has for a tidy end. An agent first ends what it runs in the background, and then that is looked for. */
-const TIDY_MS = { terminal: 2_000, agent: 8_000 };
+/**
+ * How long it has for a tidy end. What runs in a terminal may have to save; an agent first ends what it runs in the
+ * background, and then that is looked for.
+ */
+const TIDY_MS = { terminal: 5_000, agent: 8_000 };
 
 export function createUtilityHost(options: UtilityHostOptions): UtilityHost {
   const { identity, budget, onEvent } = options;

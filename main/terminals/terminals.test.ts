@@ -75,6 +75,16 @@ test('closing a terminal ends what runs in it, and nothing else', async () => {
   expect(countLiving([other.session.pid!, ...ofOther])).toBe(0);
 });
 
+test('a server that keeps its data in memory saves it when its terminal is closed', async () => {
+  const { open, lifecycle, rootPath } = setUp();
+  const { terminal, type, shows } = await open();
+  const save = 'trap "" HUP; trap "sleep 1; echo data > saved; exit" TERM';
+  await type(`sh -c '${save}; echo runs-$((1+1)); while :; do sleep 0.1; done'\r`);
+  await shows('runs-2');
+  await lifecycle.close(terminal.execution);
+  expect(readFileSync(path.join(rootPath, 'saved'), 'utf8')).toBe('data\n');
+});
+
 test('a process that is killed takes its shell along, and the page hears of it', async () => {
   const { open, lifecycle, failures } = setUp();
   const { terminal, session } = await open();

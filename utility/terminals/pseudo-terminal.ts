@@ -36,7 +36,9 @@ interface ShellOptions {
 
 /** How long a program that does not read, or that is about to end, is left alone. */
 const RETRY_MS = 10;
-const MERCY_MS = 500;
+/** Servers take no notice when their terminal goes: they end when they are asked to, and save then. */
+const ASK_MS = 1_000;
+const MERCY_MS = 4_000;
 const PS_LIMITS = { timeoutMs: 500, maxOutputBytes: 1_024 };
 
 export function openPseudoTerminal({ file, args, cwd, environment, size }: ShellOptions): PseudoTerminal {
@@ -107,14 +109,17 @@ function createInput(terminal: IPty): { write(text: string): void } {
 
 /** By force when it takes no notice. */
 async function endGroup(group: number): Promise<void> {
-  const deadline = performance.now() + MERCY_MS;
-  while (sendSignal(-group, 0)) {
-    if (performance.now() > deadline) {
-      sendSignal(-group, 'SIGKILL');
-      return;
+  const endsWithin = async (limitMs: number) => {
+    const deadline = performance.now() + limitMs;
+    while (sendSignal(-group, 0)) {
+      if (performance.now() > deadline) return false;
+      await delay(RETRY_MS);
     }
-    await delay(RETRY_MS);
-  }
+    return true;
+  };
+  if (await endsWithin(ASK_MS)) return;
+  sendSignal(-group, 'SIGTERM');
+  if (!(await endsWithin(MERCY_MS - ASK_MS))) sendSignal(-group, 'SIGKILL');
 }
 
 /** At a prompt it is the shell's own. Null where nobody can tell. */
