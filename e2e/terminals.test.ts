@@ -133,6 +133,9 @@ test('a terminal keeps its last line in sight, takes over the text size, and sur
   await window.locator('.xterm-screen').click();
   await window.keyboard.type('kill -9 $PPID\n'); // the process that holds the terminal
   await expect.poll(() => rows.innerText()).toContain('This terminal has crashed.');
+  const rowsBefore = await rows.locator('> div').count();
+  await window.setViewportSize({ width: 1280, height: 540 });
+  await expect.poll(() => rows.locator('> div').count()).toBeLessThan(rowsBefore); // else its last words are out of sight
 });
 
 function isRunning(pid: number): boolean {

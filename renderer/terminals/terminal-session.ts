@@ -151,12 +151,13 @@ export function createTerminalSession({
   /** The screen itself follows when the shell has the new size: until then, text comes for the old one. */
   function fitShell(): void {
     const size = screen.measure();
-    if (!size || state.status !== 'running') return;
+    if (!size || state.status === 'starting') return;
     const asked = normalizeTerminalSize(size);
     if (lastSize === JSON.stringify(asked)) return;
     lastSize = JSON.stringify(asked);
     activity?.beginPresentationRefresh();
-    client.resize(asked);
+    if (state.status === 'running') client.resize(asked);
+    else screen.resize(asked); // no text comes any more
   }
 
   async function start(): Promise<void> {
