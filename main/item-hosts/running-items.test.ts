@@ -29,10 +29,11 @@ test('what two windows ask for at once runs once, and can begin again when nothi
   await expect(start(2)).rejects.toMatchObject({ code: 'SESSION_DUPLICATE' });
   expect(items.find('talk')).toMatchObject({ ownerId: 1 });
 
-  await items.closeProject(1, '/garden');
+  const closing = items.closeProject(1, '/garden');
+  start(2).catch(() => {}); // waits for that
+  await closing;
   expect(release).toHaveBeenCalledOnce();
-  start(2).catch(() => {});
-  expect(items.find('talk')).toMatchObject({ ownerId: 2 });
+  await expect.poll(() => items.find('talk')).toMatchObject({ ownerId: 2 });
   expect(starting).toHaveBeenCalledTimes(2);
 
   end(new Error('Killed.'));
