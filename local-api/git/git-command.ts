@@ -156,6 +156,9 @@ function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOp
   if (rootPath === '') throw new Error('The folder of the repository is not known.');
   const settings = [
     'core.quotePath=false',
+    // Whatever the user's terminal needs: we write and read no other letters.
+    'i18n.commitEncoding=UTF-8',
+    'i18n.logOutputEncoding=UTF-8',
     // A folder that merely looks like the inside of a repository may have come with somebody's files.
     'safe.bareRepository=explicit',
     ...(isolated ? ISOLATION : []),

@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } fr
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
+import { commitWorkspaceGit } from '../changes/commit-changes.ts';
 import { readGitConflict, resolveGitConflict } from '../changes/conflicted-file.ts';
 import { fetchWorkspaceGit } from './fetch-remotes.ts';
 import { abortWorkspaceGitOperation, continueWorkspaceGitOperation } from '../unfinished/git-operation.ts';
@@ -41,7 +42,7 @@ function receive(name: string, text: string): void {
 
 beforeEach(() => {
   [server, colleague] = [makeTestFolder(), makeTestFolder()];
-  root = path.join(makeTestFolder(), 'My project '); // a slip of the finger, which hardly anybody sees
+  root = path.join(makeTestFolder(), '我的 project '); // a slip of the finger, which hardly anybody sees
   mkdirSync(root);
   runTestGit(server, ['init', '--quiet', '--bare']);
   runTestGit(root, ['clone', '--quiet', server, '.']);
@@ -68,6 +69,18 @@ test('a pull leaves open work alone, and brings back what it had to put aside', 
   expect(read('a')).toBe(`${lines('again')}\nlater`);
   expect(git('show', ':a')).toBe(`${lines('again')}\nstaged`);
   expect(git('stash', 'list')).toBe('');
+});
+
+test('in whatever letters git prints, open work comes back and a commit keeps its name', async () => {
+  git('config', 'i18n.logOutputEncoding', 'GBK');
+  receive('a', lines('theirs'));
+  write('a', `${lines()}\nopen`);
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect(read('a')).toBe(`${lines('theirs')}\nopen`);
+  git('config', 'i18n.commitEncoding', 'GBK');
+  git('add', 'a');
+  await commitWorkspaceGit(root, '文档');
+  expect(git('log', '-1', '--encoding=UTF-8', '--format=%s')).toBe('文档');
 });
 
 test('open work that does not fit any more stays in the stash, and is not tried again', async () => {
