@@ -1,22 +1,32 @@
 import { isUtf8 } from 'node:buffer';
 import { isReadableName } from '#shared/git/readable-name.ts';
-import { execGit, execGitBuffer, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
-import { createGitCancellation } from './git-failure.ts';
+import { execGitBuffer, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
+import { createGitCancellation, type GitFailure } from './git-failure.ts';
 
 /** For reads in the background. */
 export const UNASKED = { optionalLocks: false, isolated: true } as const;
 
-/** What git answers, without the line breaks at its end; empty when it cannot tell. Only cancelling it fails. */
+/** The names of all files of a huge project fit. */
+const MAX_LIST_BYTES = 256 * 1024 * 1024;
+/** A disk may have to wake up first, and a repository may be huge. */
+const PATIENT = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
+
+/**
+ * What git answers, without the line breaks at its end; empty when it says that it cannot tell, or is not installed. Fails
+ * when no answer comes, which is no "no": somebody's text may depend on it.
+ */
 export async function askGit(
   rootPath: string,
   args: readonly string[],
   signal?: AbortSignal,
 ): Promise<string> {
   try {
-    const { stdout } = await execGit(rootPath, args, { ...UNASKED, signal });
-    return stdout.replace(/\n+$/, '');
-  } catch {
+    const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...PATIENT, signal });
+    return output.toString().replace(/\n+$/, '');
+  } catch (error) {
     throwIfGitStatusAborted(signal);
+    const { code, killed }: Partial<GitFailure> = Object(error);
+    if (killed || (typeof code !== 'number' && code !== 'ENOENT')) throw error;
     return '';
   }
 }
@@ -32,16 +42,12 @@ export async function findHeadOrEmptyTree(rootPath: string, signal?: AbortSignal
   return head || askGit(rootPath, ['hash-object', '-t', 'tree', '/dev/null'], signal);
 }
 
-/** The names of all files of a huge project fit. */
-const MAX_LIST_BYTES = 256 * 1024 * 1024;
-
 /**
  * What git lists with "-z", since names can hold anything else, also space at their ends. Those in an old encoding are left
  * out: nobody could name them to git again. Fails when it cannot tell.
  */
 export async function listWithGit(rootPath: string, args: readonly string[]): Promise<readonly string[]> {
-  const limits = { timeout: GIT_MUTATION_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
-  const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...limits });
+  const output = await execGitBuffer(rootPath, args, { ...UNASKED, ...PATIENT });
   const names = output.toString().split('\0').filter(Boolean);
   return isUtf8(output) ? names : names.filter(isReadableName);
 }

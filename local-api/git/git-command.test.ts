@@ -1,14 +1,17 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync, rmSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { cloneGitRepository, execGit } from './git-command.ts';
+import { askGit } from './ask-git.ts';
+import { cloneGitRepository, execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 
 let root: string;
 beforeEach(() => void (root = makeTestFolder()));
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.useRealTimers();
 });
 
 test('git counts as missing while macOS only offers to install it', async () => {
@@ -87,4 +90,20 @@ test('a command that takes too long, is cancelled or says too much fails and say
   const cancelled = run('sleep 60', { signal: AbortSignal.timeout(100) });
   await expect(cancelled).rejects.toMatchObject({ name: 'AbortError', code: 'ABORT_ERR' });
   await expect(run('yes')).rejects.toThrow('more than 4 MiB');
+});
+
+test('a question waits as long as a change does, and takes silence for no answer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const mark = path.join(root, 'mark');
+  const askAndWait = async (script: string, waitMs: number) => {
+    const answer = askGit(root, ['-c', `alias.run=!touch '${mark}'; ${script}`, 'run']);
+    answer.catch(() => {}); // until somebody looks
+    await vi.waitUntil(() => existsSync(mark));
+    rmSync(mark);
+    await vi.advanceTimersByTimeAsync(waitMs);
+    return answer;
+  };
+  expect(await askAndWait('sleep 0.5; echo yes', 60_000)).toBe('yes');
+  await expect(askAndWait('sleep 60', GIT_MUTATION_TIMEOUT_MS)).rejects.toThrow('timed out after 120s');
+  expect(await askAndWait('exit 1', 0)).toBe('');
 });

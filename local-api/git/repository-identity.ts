@@ -58,7 +58,7 @@ export async function resolveGitRepositoryIdentity(rootPath: string): Promise<Gi
   const workspaceRoot = path.resolve(rootPath);
   const places = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
   const mayBeThere = await mayHaveRepository(workspaceRoot);
-  const answer = mayBeThere ? await askGit(workspaceRoot, ['rev-parse', ...places]) : '';
+  const answer = mayBeThere ? await askGit(workspaceRoot, ['rev-parse', ...places]).catch(() => '') : '';
   const [topLevel, gitDir, commonDir] = await Promise.all(
     answer.split('\n').map((place) => {
       const absolute = path.resolve(workspaceRoot, place);

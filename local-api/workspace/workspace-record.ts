@@ -11,9 +11,12 @@ const ANSWER_MS = 15_000;
 export interface WorkspaceRecordSources {
   /** Why the folder's configuration file can't be used, or null. */
   readConfigError(rootPath: string): Promise<string | null>;
-  getWorkspaceCommitCount(rootPath: string): Promise<number>;
-  readWorkspaceMarrovekRemote(rootPath: string): Promise<MarrovekGitLocator | null>;
+  getWorkspaceCommitCount(rootPath: string, signal: AbortSignal): Promise<number>;
+  readWorkspaceMarrovekRemote(rootPath: string, signal: AbortSignal): Promise<MarrovekGitLocator | null>;
 }
+
+/** A folder that opens waits no longer for git, which may have much to count. */
+const GIT_PATIENCE_MS = 5_000;
 
 export type WorkspaceFromPath = (
   folderPath: string,
@@ -56,9 +59,10 @@ async function findReadableFolder(folderPath: string): Promise<LocalWorkspaceIde
 }
 
 async function readGitMetadata(sources: WorkspaceRecordSources, rootPath: string) {
+  const signal = AbortSignal.timeout(GIT_PATIENCE_MS);
   const [commitCount, marrovekGitRemote] = await Promise.all([
-    sources.getWorkspaceCommitCount(rootPath),
-    sources.readWorkspaceMarrovekRemote(rootPath),
+    sources.getWorkspaceCommitCount(rootPath, signal).catch(() => 0),
+    sources.readWorkspaceMarrovekRemote(rootPath, signal).catch(() => null),
   ]);
   return { commitCount, marrovekGitRemote };
 }

@@ -7,9 +7,9 @@ const totalCommitsByHead = new Map<
 >();
 
 /** The commits that HEAD can reach; 0 without a repository, without a commit and when git cannot tell. */
-export async function getWorkspaceCommitCount(rootPath: string): Promise<number> {
-  if ((await askGit(rootPath, ['rev-parse', '--is-inside-work-tree'])) !== 'true') return 0;
-  return countCommits(rootPath, 'HEAD');
+export async function getWorkspaceCommitCount(rootPath: string, signal?: AbortSignal): Promise<number> {
+  if ((await askGit(rootPath, ['rev-parse', '--is-inside-work-tree'], signal)) !== 'true') return 0;
+  return countCommits(rootPath, 'HEAD', signal);
 }
 
 /** The same for a HEAD that is known; git counts only when it has moved. */
