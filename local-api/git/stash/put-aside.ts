@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { askGit } from '../ask-git.ts';
@@ -60,7 +61,8 @@ async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promi
 /** What waits for the user gives the text back when it ends or is given up, in a terminal too. */
 async function leaveToOperation(gitDir: string, id: string): Promise<boolean> {
   const kind = await readGitOperationKind(gitDir);
-  const place = { rebase: 'rebase-merge/autostash', merge: 'MERGE_AUTOSTASH' }[String(kind)];
+  const rebase = existsSync(path.join(gitDir, 'rebase-apply')) ? 'rebase-apply' : 'rebase-merge'; // as configured
+  const place = { rebase: `${rebase}/autostash`, merge: 'MERGE_AUTOSTASH' }[String(kind)];
   if (!place) return false;
   return writeFile(path.join(gitDir, place), `${id}\n`, { flag: 'wx' }).then(
     () => true,

@@ -149,6 +149,18 @@ test('commits made here go on top, and a conflict can be given up or resolved wi
   expect([read('a'), read('b')]).toEqual([`${lines('both')}\nlater`, 'open']);
 });
 
+test('open work is back after a conflict where git is set to apply commits as patches', async () => {
+  git('config', 'rebase.backend', 'apply');
+  receive('a', lines('theirs'));
+  commit(root, 'a', lines('ours'));
+  write('b', 'open');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow('Failed to merge');
+  write('a', lines('both'));
+  git('add', 'a');
+  expect(await continueWorkspaceGitOperation(root)).toBe(false);
+  expect([read('a'), read('b')]).toEqual([lines('both'), 'open']);
+});
+
 test('a branch goes its way although a tag is called like it', async () => {
   git('tag', 'main');
   receive('a', lines('theirs'));
