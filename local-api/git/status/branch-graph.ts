@@ -1,9 +1,9 @@
 import type { GitBranchGraph, GitCommitChange, GitHistoryCommit } from '#shared/git/workspace-git-history.ts';
 import { resolveWorkspacePath } from '../../files/path-policy.ts';
 import { askGit, findHead, UNASKED } from '../ask-git.ts';
-import { parseNameStatus } from './changed-files.ts';
+import { parseNameStatus, withRenames } from './changed-files.ts';
 import { DETACHED, normalizeGitBranches, readCurrentBranch, readGitBranches } from './git-branches.ts';
-import { execGitStreaming } from '../git-command.ts';
+import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS, type GitOptions } from '../git-command.ts';
 import { parseNumstatCount } from '../git-texts.ts';
 
 interface HistoryRange {
@@ -16,7 +16,9 @@ const GIT_ALL_BRANCH_HISTORY_LIMIT = 320;
 
 /** No settings of the repository start a program: not for signatures, nor for what files look like. */
 const LOG = ['log', '--topo-order', '--no-show-signature', '--no-color', '--encoding=UTF-8'];
-const CHANGES = ['-z', '--find-renames', '--relative', '--no-ext-diff', '--no-textconv'];
+const CHANGES = ['-z', '--relative', '--no-ext-diff', '--no-textconv'];
+/** Git sorts all commits first, however few are wanted. */
+const PATIENT = { timeout: GIT_MUTATION_TIMEOUT_MS };
 /** What was put aside or discarded is kept in commits too, several for each time, which nobody has made. */
 const ALL_BRANCHES = ['--exclude=refs/stash', '--exclude=refs/worktree/*', '--all'];
 const COMMIT = '\u001E';
@@ -51,10 +53,13 @@ export async function getWorkspaceGitBranchGraph(rootPath: string): Promise<GitB
 
 /** Three questions, since counting lines may take too long in a large project, and the rest is wanted all the same. */
 async function readGitHistory(rootPath: string, range: HistoryRange): Promise<readonly GitHistoryCommit[]> {
+  const read = (args: readonly string[], options?: GitOptions) => readLog(rootPath, range, args, options);
+  const count = ['--numstat', '--ignore-cr-at-eol', '--find-renames', ...CHANGES];
+  const nothing = () => '';
   const [commits, counts, graph] = await Promise.all([
-    readLog(rootPath, range, [HEADER, '--name-status', ...CHANGES]),
-    readLog(rootPath, range, ['--format=format:%x1e%H', '--numstat', '--ignore-cr-at-eol', ...CHANGES]),
-    readLog(rootPath, range, ['--format=format:%x1e%H', '--graph']),
+    withRenames((renames) => read([HEADER, '--name-status', renames, ...CHANGES], PATIENT)).catch(nothing),
+    read(['--format=format:%x1e%H', ...count]).catch(nothing),
+    read(['--format=format:%x1e%H', '--graph'], PATIENT).catch(nothing),
   ]);
   const countsByCommit = new Map(splitCommits(counts).map(([id, lines]) => [id, parseNumstat(lines)]));
   const graphByCommit = parseGitGraphLayout(graph);
@@ -82,12 +87,11 @@ async function readLog(
   rootPath: string,
   { limit, allBranches = false }: HistoryRange,
   args: readonly string[],
+  options?: GitOptions,
 ): Promise<string> {
   const range = [...(allBranches ? ALL_BRANCHES : []), '-n', String(limit)];
-  return execGitStreaming(rootPath, [...LOG, ...range, ...args], UNASKED).then(
-    ({ stdout }) => stdout,
-    () => '',
-  );
+  const run = { ...UNASKED, ...options };
+  return (await execGitStreaming(rootPath, [...LOG, ...range, ...args], run)).stdout;
 }
 
 /** The first line of each commit, and what follows it. */

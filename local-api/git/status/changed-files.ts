@@ -18,19 +18,29 @@ export async function readChangedFiles(
   signal: AbortSignal | undefined,
   wanted = Infinity,
 ): Promise<readonly ChangedFile[]> {
-  const options = ['--name-status', '-z', '--find-renames', '--relative', '--no-ext-diff', '--no-textconv'];
+  const options = ['--name-status', '-z', '--relative', '--no-ext-diff', '--no-textconv'];
   try {
-    const { stdout } = await execGitStreaming(rootPath, ['diff', ...options, range, '--'], {
-      ...UNASKED,
-      signal,
-      maxBytes: MAX_BYTES,
-      recordLimit: wanted * 3, // a renamed file takes three
-    });
+    const { stdout } = await withRenames((renames) =>
+      execGitStreaming(rootPath, ['diff', ...options, renames, range, '--'], {
+        ...UNASKED,
+        signal,
+        maxBytes: MAX_BYTES,
+        recordLimit: wanted * 3, // a renamed file takes three
+      }),
+    );
     return parseNameStatus(stdout);
   } catch {
     throwIfGitStatusAborted(signal);
     return [];
   }
+}
+
+/**
+ * A partial clone lacks the texts by which git finds files that were renamed and changed at once. Those that were only
+ * renamed it finds without.
+ */
+export function withRenames<Result>(read: (renames: string) => Promise<Result>): Promise<Result> {
+  return read('--find-renames').catch(() => read('--find-renames=100%'));
 }
 
 /** "M", "notes.md", "R100", "old.md", "new.md", each with its NUL. */

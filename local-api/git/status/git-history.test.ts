@@ -4,6 +4,7 @@ import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../../test-folder.ts';
 import { getWorkspaceGitBranchGraph } from './branch-graph.ts';
+import { readChangedFiles } from './changed-files.ts';
 import { discardAllWorkspaceGitChanges } from '../changes/discard-changes.ts';
 import { getWorkspaceGitCommitDetail } from '../diff/commit-detail.ts';
 import { buildUntrackedFileDiff } from '../diff/untracked-file-diff.ts';
@@ -64,6 +65,28 @@ test('the history tells what each commit has changed, and where branches met', a
   ]);
   const messages = allCommits.map(({ message }) => message);
   expect(messages.toSorted()).toEqual(['Aside', 'First', 'Left', "Merge branch 'side'", 'Second']);
+});
+
+test('a partial clone has a history too, and tells what would come', async () => {
+  git('init', '--quiet');
+  git('config', 'uploadpack.allowFilter', 'true');
+  write('a', numbered(40));
+  commit('First');
+  const renameAndChange = (from: string, to: string) => {
+    git('mv', from, to);
+    write(to, `${numbered(40)}${to}`);
+    commit(to);
+  };
+  renameAndChange('a', 'b');
+  const clone = makeTestFolder();
+  runTestGit(clone, ['clone', '--quiet', '--filter=blob:none', `file://${root}`, '.']);
+  renameAndChange('b', 'c');
+  runTestGit(clone, ['fetch', '--quiet']);
+  // Git lacks the texts that would tell that these are the same file.
+  const { commits } = await getWorkspaceGitBranchGraph(clone);
+  expect(commits.map(({ changes }) => changes.map((file) => file.path))).toEqual([['a', 'b'], ['a']]);
+  const coming = await readChangedFiles(clone, 'HEAD..origin/main', undefined);
+  expect(coming.map((file) => file.path)).toEqual(['b', 'c']);
 });
 
 test('a commit is shown line by line, and a long one by its beginning', async () => {
