@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util';
 import { describeError } from '#shared/describe-error.ts';
 
 /** A run of git that did not end well. */
@@ -43,7 +44,8 @@ const PROGRESS =
 /** What went wrong, in git's own words if it said any. */
 export function getGitErrorOutput(error: unknown): string {
   const { stderr = '', stdout = '', gitTimeoutMs = 5_000 }: Partial<GitFailure> = Object(error);
-  const said = [withoutProgress(stderr), stdout.trim()].filter(Boolean);
+  const texts = [withoutProgress(stderr), stdout.trim()];
+  const said = texts.map((text) => stripVTControlCharacters(text)).filter(Boolean); // hooks colour what they say
   if (!isGitTimeoutError(error)) return said[0] ?? describeError(error);
   const seconds = Math.round(gitTimeoutMs / 1000);
   const reason = `Git command timed out after ${seconds}s. The operation may be waiting for credentials, network access, or a remote server response.`;

@@ -73,6 +73,8 @@ test('a failure speaks in the words of git, and says when git was too slow', () 
   expect(getGitErrorOutput(new GitFailure('', { ...run, killed: true }))).toMatch(
     /^out\n.* timed out after 60s\./,
   );
+  const stderr = '\u001B[31mlint failed\u001B[0m\n';
+  expect(getGitErrorOutput(new GitFailure('', { ...run, stderr }))).toBe('lint failed');
   expect(getGitErrorOutput('gone')).toBe('gone');
 });
 
