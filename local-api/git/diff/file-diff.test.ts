@@ -122,6 +122,21 @@ test('whatever a file is, it opens', async () => {
   });
 });
 
+test('of a very long line the beginning is shown, and that there is more', async () => {
+  const line = 'x'.repeat(700_000);
+  write('code.js', `one\n${line}`);
+  const check = async (scope: GitDiffScope) => {
+    const [file] = (await diff('code.js', scope)).files;
+    expect(file).toMatchObject({ additions: 2, truncated: true, omittedLines: 0 });
+    const [first, long] = file!.lines.filter(({ kind }) => kind === 'add');
+    expect(first?.text).toBe('one');
+    expect(long?.text).toMatch(/^x{1000,20000}…$/);
+  };
+  await check('untracked');
+  git('add', '--all');
+  await check('staged');
+});
+
 test('a document that is compared as a whole comes with both sides, or with the reason why not', async () => {
   const sides = async (scope: GitDiffScope) => {
     const file = (await diff('a.docx', scope)).files.at(-1); // a link in its place is a file of its own

@@ -1,9 +1,11 @@
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { stripGitPrefix } from '../git-texts.ts';
 
-export const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;
+const GIT_DETAIL_MAX_FILE_DIFF_LINES = 900;
 /** Of all files of a patch together. */
 const GIT_DETAIL_MAX_TOTAL_DIFF_LINES = 4000;
+/** Longer than any paragraph. One line of minified code, or a picture in a notebook, would hold up the page for seconds. */
+const MAX_LINE_LENGTH = 10_000;
 
 /** What git prints with `--patch`, file by file. Of a long patch only the first lines are kept. */
 export function parseGitPatch(patch: string): readonly GitFileDiff[] {
@@ -26,7 +28,7 @@ function parseFile(section: string, maxLines: number): GitFileDiff {
 
   const oldPath = find('rename from ');
   const all = firstHunk < 0 ? [] : parseHunks(rest.slice(firstHunk));
-  const lines = all.slice(0, maxLines);
+  const shown = showLines(all, maxLines);
   const binary = find('Binary files ') !== undefined;
   const count = (kind: GitDiffLine['kind']) =>
     binary ? null : all.filter((line) => line.kind === kind).length;
@@ -39,11 +41,25 @@ function parseFile(section: string, maxLines: number): GitFileDiff {
       (find('deleted file mode ') !== undefined && 'deleted') ||
       'modified',
     binary,
-    lines,
+    ...shown,
     additions: count('add'),
     deletions: count('remove'),
-    truncated: lines.length < all.length,
-    omittedLines: all.length - lines.length,
+  };
+}
+
+/** The first lines, and of each the beginning. */
+export function showLines(
+  all: readonly GitDiffLine[],
+  maxLines = GIT_DETAIL_MAX_FILE_DIFF_LINES,
+): Pick<GitFileDiff, 'lines' | 'truncated' | 'omittedLines'> {
+  const first = all.slice(0, maxLines);
+  const isLong = ({ text }: GitDiffLine) => text.length > MAX_LINE_LENGTH;
+  return {
+    lines: first.map((line) =>
+      isLong(line) ? { ...line, text: `${line.text.slice(0, MAX_LINE_LENGTH)}…` } : line,
+    ),
+    truncated: first.length < all.length || first.some(isLong),
+    omittedLines: all.length - first.length,
   };
 }
 

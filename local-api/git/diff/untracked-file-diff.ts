@@ -4,7 +4,7 @@ import { explained } from '../../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES } from '#shared/files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../../files/path-policy.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
-import { GIT_DETAIL_MAX_FILE_DIFF_LINES } from './git-patch.ts';
+import { showLines } from './git-patch.ts';
 
 /** A file that git does not know yet: all of it is new. */
 export async function buildUntrackedFileDiff(rootPath: string, relativePath: string): Promise<GitFileDiff> {
@@ -26,17 +26,13 @@ function splitLines(text: string): readonly string[] {
 
 /** Without texts, it is binary or too long. */
 function describeNewFile(relativePath: string, texts: readonly string[] | null): GitFileDiff {
-  const shown = texts?.slice(0, GIT_DETAIL_MAX_FILE_DIFF_LINES) ?? [];
-  const omittedLines = (texts?.length ?? 0) - shown.length;
   return {
     path: relativePath,
     oldPath: null,
     status: 'added',
     binary: texts === null,
-    lines: shown.map((text, index) => ({ kind: 'add', text, newLine: index + 1 })),
+    ...showLines((texts ?? []).map((text, index) => ({ kind: 'add', text, newLine: index + 1 }))),
     additions: texts?.length ?? null,
     deletions: texts && 0,
-    truncated: omittedLines > 0,
-    omittedLines,
   };
 }
