@@ -1,12 +1,15 @@
 import { GitBranch as BranchIcon, Plus } from 'lucide-react';
-import { useRef, useState, type ReactNode } from 'react';
+import { useDeferredValue, useRef, useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitBranch, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
-import { DesktopMenuItem, DesktopMenuSection, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
+import { DesktopMenuItem, DesktopMenuSection } from '#ui/kit/overlays/desktop-menu.tsx';
 import { TitlebarPopover } from '#ui/kit/overlays/titlebar-popover.tsx';
 import type { BranchChoice } from '../git-controller.ts';
 import './titlebar-branch-menu.css';
+
+/** More than fit into the menu. The others follow while one reads. */
+const BRANCHES_AT_ONCE = 50;
 
 interface TitlebarBranchMenuProps {
   readonly status: WorkspaceGitStatus | null;
@@ -44,13 +47,14 @@ export function TitlebarBranchMenu({
   const name = branch === null || branch === 'detached' ? t('shell.branch.detached') : branch;
   const label = operation ? t('shell.branch.unfinished', { branch: bidiIsolate(name) }) : name;
   const close = (): void => setIsOpen(false);
-  const groups = [
-    {
-      title: t('shell.branch.localBranches'),
-      branches: status.branches.filter(({ remote }) => !remote),
+  const group = {
+    isBusy,
+    isBlocked: operation !== null,
+    onCheckout: (choice: BranchChoice) => {
+      close(); // a question that follows takes the focus
+      onCheckout(choice);
     },
-    { title: t('shell.branch.remoteBranches'), branches: status.branches.filter(({ remote }) => remote) },
-  ];
+  };
   return (
     <div ref={wrapper} className="desktop-titlebar-branch">
       <button
@@ -71,18 +75,13 @@ export function TitlebarBranchMenu({
         ariaLabel={t('shell.branch.switch', { branch: bidiIsolate(label) })}
         gap={4}
         preferredMaxHeight={440}
+        className="desktop-branch-menu"
       >
-        {groups.map(({ title, branches }) => (
-          <BranchMenuGroup
-            key={title}
-            {...{ title, branches, isBusy }}
-            isBlocked={operation !== null}
-            onCheckout={(choice) => {
-              close(); // a question that follows takes the focus
-              onCheckout(choice);
-            }}
-          />
-        ))}
+        <BranchMenuGroup
+          {...group}
+          title={t('shell.branch.localBranches')}
+          branches={status.branches.filter(({ remote }) => !remote)}
+        />
         {status.branches.length === 0 && (
           <DesktopMenuItem
             icon={<BranchIcon size={15} strokeWidth={1.75} />}
@@ -91,19 +90,21 @@ export function TitlebarBranchMenu({
           />
         )}
         {status.headCommitId !== null && (
-          <>
-            <DesktopMenuSeparator />
-            <DesktopMenuItem
-              icon={<Plus size={15} strokeWidth={1.75} />}
-              label={t('shell.branch.create')}
-              disabled={isBusy || operation !== null}
-              onClick={() => {
-                close();
-                onCreateBranch();
-              }}
-            />
-          </>
+          <DesktopMenuItem
+            icon={<Plus size={15} strokeWidth={1.75} />}
+            label={t('shell.branch.create')}
+            disabled={isBusy || operation !== null}
+            onClick={() => {
+              close();
+              onCreateBranch();
+            }}
+          />
         )}
+        <BranchMenuGroup
+          {...group}
+          title={t('shell.branch.remoteBranches')}
+          branches={status.branches.filter(({ remote }) => remote)}
+        />
       </TitlebarPopover>
     </div>
   );
@@ -124,10 +125,11 @@ function BranchMenuGroup({
   onCheckout,
 }: BranchMenuGroupProps): ReactNode {
   const { t } = useLocalization();
+  const shown = useDeferredValue(branches, branches.slice(0, BRANCHES_AT_ONCE));
   if (branches.length === 0) return null;
   return (
     <DesktopMenuSection label={title}>
-      {branches.map(({ name, current, remote, lastCommitMessage }) => (
+      {shown.map(({ name, current, remote, lastCommitMessage }) => (
         <DesktopMenuItem
           key={name}
           icon={<BranchIcon size={15} strokeWidth={1.75} />}
