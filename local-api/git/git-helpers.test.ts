@@ -56,7 +56,7 @@ test.each([
 });
 
 test('a key of the cloud is masked wherever it is shown', () => {
-  const cloud = 'https://cloud.example/git/ap/0123456789.git';
+  const cloud = 'http://localhost:4870/git/ap/0123456789.git';
   const remote = { name: 'origin', fetchUrl: cloud, pushUrl: null };
   expect(isMarrovekRemote(remote)).toBe(true);
   expect(buildMarrovekHostingIdentity(remote).label).toBe('0123...6789');

@@ -29,6 +29,14 @@ export function isLocalCloudAddress(address: string): boolean {
   return LOCAL_HOSTS.includes(new URL(address).hostname);
 }
 
+/**
+ * Whether a repository there is one of the cloud. Any server may have addresses of the same form: only the host tells whose
+ * it is.
+ */
+export function isCloudRepository(address: string, domain = CLOUD_DOMAIN): boolean {
+  return normalizeCloudApiBaseUrl(URL.parse(address)?.origin, domain) !== null;
+}
+
 /** Where the service behind a repository's remote would answer. */
 export function cloudApiBaseUrlFromRemote(remoteUrl: unknown, domain = CLOUD_DOMAIN): string | null {
   const url = URL.parse(usableText(remoteUrl) ?? '');

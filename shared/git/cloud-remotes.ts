@@ -1,7 +1,8 @@
+import { isCloudRepository } from '../cloud/cloud-address.ts';
 import type { MarrovekGitLocator } from '../projects/workspace-record.ts';
 import type { GitRemote } from './workspace-git-status.ts';
 
-/** A repository on the product's cloud. Its host is a matter of deployment, so the path alone tells it. */
+/** A repository on the product's cloud. */
 export type CloudRemoteInfo = {
   readonly host: string;
   readonly origin: string;
@@ -30,7 +31,7 @@ const PROJECT = /^\/git\/([a-z\d][\w-]{0,199})(?:\/scopes\/([a-z\d][\w-]{0,199})
 export function parseCloudRemoteInfo(address: string | null): CloudRemoteInfo | null {
   const url = URL.parse(address ?? '');
   if (!url || !/^https?:$/.test(url.protocol)) return null;
-  if (url.username || url.password || url.search || url.hash) return null;
+  if (url.username || url.password || url.search || url.hash || !isCloudRepository(url.origin)) return null;
   const { host, origin, pathname } = url;
 
   const [, accessKey] = ACCESS_POINT.exec(pathname) ?? [];

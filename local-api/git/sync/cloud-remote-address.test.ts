@@ -7,8 +7,9 @@ test.each([
   ['ssh://cloud.example/git/p1.git', 'Remote URL must use http or https.'],
   ['https://ada@cloud.example/git/p1.git', 'Remote URL must not contain credentials or query data.'],
   ['https://cloud.example/git/p1.git?a', 'Remote URL must not contain credentials or query data.'],
-  ['https://cloud.example/git/a/b.git', 'Remote URL is not a MarroVek Git endpoint.'],
-  ['https://cloud.example/git/ap/key.git', 'Remote URL is not a MarroVek Git endpoint.'],
+  ['https://git.example/git/notes.git', 'Remote URL is not a MarroVek Git endpoint.'],
+  ['http://localhost/git/a/b.git', 'Remote URL is not a MarroVek Git endpoint.'],
+  ['http://localhost/git/ap/key.git', 'Remote URL is not a MarroVek Git endpoint.'],
 ])('the address %j is refused', (url, message) => {
   expect(() => normalizeGitRemoteUrl(url)).toThrow(message);
 });

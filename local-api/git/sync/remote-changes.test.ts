@@ -412,7 +412,7 @@ test('a branch goes where the window shows that it belongs', async () => {
   const backup = makeTestFolder();
   runTestGit(backup, ['init', '--quiet', '--bare']);
   git('remote', 'add', 'backup', backup);
-  git('remote', 'add', 'marrovek', 'https://cloud.example/git/p1.git'); // nobody has asked for it
+  git('remote', 'add', 'marrovek', 'http://localhost:1/git/p1.git'); // nobody has asked for it
   git('switch', '--quiet', '-c', 'feature');
   commit(root, 'c', 'feature');
   await pushWorkspaceGit(root);

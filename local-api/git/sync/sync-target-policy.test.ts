@@ -6,7 +6,8 @@ import { chooseGitSyncTarget } from './sync-target-policy.ts';
 
 const ADDRESSES: Record<string, string> = {
   github: 'https://github.com/ada/notes.git',
-  cloud: 'https://cloud.example/git/p1.git',
+  cloud: 'http://localhost:4870/git/p1.git',
+  team: 'https://git.example/git/notes.git', // as on the cloud, but for the host
   own: 'https://git.example/notes.git',
 };
 
@@ -37,6 +38,7 @@ test.each<[string, string, MarrovekWorkspaceConfig | null, string]>([
   ['origin=own', 'feature> origin/main', null, 'origin feature'], // which is not "main" there either
   ['origin=own', 'feature>base/main origin/main', null, 'origin feature'], // "base/main" is a branch of our own
   ['origin=own', 'feature> origin/master origin/feature', null, 'origin feature'],
+  ['origin=team', 'feature>origin/main origin/main', null, 'origin main, to pull'],
   ['marrovek=cloud', 'work>marrovek/main marrovek/main', null, 'marrovek main'],
   ['backup=own', 'detached> backup/old backup/master', null, 'backup master'],
   ['backup=own', 'feature>', null, 'backup feature'],
@@ -51,11 +53,11 @@ test.each<[string, string, MarrovekWorkspaceConfig | null, string]>([
   ],
   ['origin=own', 'a> origin/main', configOf('github', 'origin', 'main'), 'origin a'],
   ['origin=own backup=own', 'main>origin/main origin/main', configOf('github', 'backup'), 'backup main'],
-  ['origin=own', 'main>origin/trunk origin/trunk', configOf('github', 'gone'), 'origin trunk'],
+  ['origin=own', 'main>origin/trunk origin/trunk', configOf('github', 'gone'), 'origin trunk, to pull'],
 ])('with the remotes "%s" and branches "%s" the target is right', (remotes, branches, config, expected) => {
   const known = branchesOf(branches);
-  const { remote, branch } = chooseGitSyncTarget(remotesOf(remotes), known, known[0]?.name ?? '', config);
-  expect(`${remote} ${branch}`).toBe(expected);
+  const target = chooseGitSyncTarget(remotesOf(remotes), known, known[0]?.name ?? '', config);
+  expect(`${target.remote} ${target.branch}${target.pullOnly ? ', to pull' : ''}`).toBe(expected);
 });
 
 test.each<[string, string, MarrovekWorkspaceConfig | null, string]>([

@@ -47,14 +47,15 @@ test('looking at a folder from elsewhere runs no program that it names', async (
 test.each([
   [[], null],
   [['https://github.com/ada/notes.git'], null],
-  [['https://Cloud.example:8443/git/p1.git'], ['https://cloud.example:8443', 'p1', null]],
-  [['https://c.example/git/p1/scopes/s_1.git'], ['https://c.example', 'p1', 's_1']],
+  [['https://git.example/git/notes.git'], null],
+  [['https://LocalHost:8443/git/p1.git'], ['https://localhost:8443', 'p1', null]],
+  [['http://localhost/git/p1/scopes/s_1.git'], ['http://localhost', 'p1', 's_1']],
   [
-    ['https://c.example/git/ap/secret-key.git', 'https://c.example/git/p1.git'],
-    ['https://c.example', 'p1', null],
+    ['http://localhost/git/ap/secret-key.git', 'http://localhost/git/p1.git'],
+    ['http://localhost', 'p1', null],
   ],
-  [['https://c.example/git/p1.git', 'https://c.example/git/p2.git'], null],
-  [['https://ada:secret@c.example/git/p1.git'], null],
+  [['http://localhost/git/p1.git', 'http://localhost/git/p2.git'], null],
+  [['http://ada:secret@localhost/git/p1.git'], null],
 ])('remotes %j lead to the cloud project %j', async (addresses, project) => {
   git('init', '--quiet');
   for (const [index, address] of addresses.entries()) git('remote', 'add', `remote${index}`, address);

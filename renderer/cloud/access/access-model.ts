@@ -1,4 +1,4 @@
-import { cloudApiBaseUrlFromRemote } from '#shared/cloud/cloud-address.ts';
+import { isCloudRepository } from '#shared/cloud/cloud-address.ts';
 import { quotePosixShellArgument } from '#shared/quote-posix-shell-argument.ts';
 import {
   isSameTarget,
@@ -232,7 +232,7 @@ export function quoteIfNeeded(word: string): string {
 /** In the form in which it was understood, so that nothing else can hide in it; empty for any that is not the cloud's. */
 function findGitUrl({ target }: CloudScope, repositoryUrl: string): string {
   const url = URL.parse(repositoryUrl);
-  if (!url || url.username || url.password || cloudApiBaseUrlFromRemote(repositoryUrl) === null) return '';
+  if (!url || url.username || url.password || !isCloudRepository(repositoryUrl)) return '';
   if (target.kind === 'scope') {
     url.pathname = `${url.pathname.replace(/\.git$/, '')}/scopes/${encodeURIComponent(target.scope_id)}.git`;
   }

@@ -51,14 +51,9 @@ export type CloudObstacle =
   | 'temporarily-unavailable'
   | 'unresolvable';
 
-/** Other servers have such paths too: only what may be a service of ours counts. */
 export function findCloudPlace(remotes: readonly GitRemote[] | null): CloudPlace {
   if (remotes === null) return { status: 'unknown' };
-  const isOurs = (origin: string) => cloudApiBaseUrlFromRemote(origin) !== null;
-  const found = classifyCloudGitRemotes(
-    remotes,
-    ({ kind, origin }) => kind !== 'access-point' && isOurs(origin),
-  );
+  const found = classifyCloudGitRemotes(remotes, ({ kind }) => kind !== 'access-point');
   if (found.status !== 'unique') return found;
   const { info, remote } = found;
   if (info.kind === 'access-point') return { status: 'none' };
