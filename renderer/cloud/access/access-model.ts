@@ -145,11 +145,12 @@ export function buildCloudAccessRows(
 
 /** The innermost area that holds what the endpoint opens. */
 function findScopeOf({ path }: CloudMcpEndpoint, scopes: readonly CloudScope[]): CloudScope | undefined {
-  const place = `${normalizeCloudAccessPath(path)}/`;
-  return sortScopes(scopes).findLast((scope) => {
-    const folder = normalizeCloudAccessPath(scope.path);
-    return folder === '' || place.startsWith(`${folder}/`);
-  });
+  const place = normalizeCloudAccessPath(path);
+  return sortScopes(scopes).findLast((scope) => isWithin(normalizeCloudAccessPath(scope.path), place));
+}
+
+function isWithin(folder: string, place: string): boolean {
+  return folder === '' || `${place}/`.startsWith(`${folder}/`);
 }
 
 /** An agent that has all of the folder, and not only a part of it. */
@@ -159,6 +160,25 @@ export function findAgentOf(
 ): CloudMcpEndpoint | undefined {
   const place = normalizeCloudAccessPath(path);
   return endpoints.find((endpoint) => normalizeCloudAccessPath(endpoint.path) === place);
+}
+
+/**
+ * An agent has accesses of its own. In a folder that may only be read none of them writes; and once the folder may be
+ * changed, whoever was let into all of it may change it, too.
+ */
+export function followScopeMode(
+  { path, max_mode: mode }: CloudScope,
+  endpoint: CloudMcpEndpoint,
+): CloudMcpEndpoint {
+  const folder = normalizeCloudAccessPath(path);
+  const everything = { path: endpoint.path, json_path: '', readonly: false }; // as long as none is named
+  const known = endpoint.accesses.length > 0 ? endpoint.accesses : [everything];
+  const accesses = known.map((access) => {
+    const place = normalizeCloudAccessPath(access.path);
+    if (mode === 'rw') return place === folder ? { ...access, readonly: false } : access;
+    return isWithin(folder, place) ? { ...access, readonly: true } : access;
+  });
+  return { ...endpoint, accesses };
 }
 
 /** What a scope could have besides: an agent, as long as it has none, and one day a workspace elsewhere. */

@@ -2,7 +2,12 @@ import type { Fields } from '#shared/fields.ts';
 import { listCloudConnectors, listCloudMcpEndpoints, pathOf } from '../answers/cloud-questions.ts';
 import { parseCloudScope, type CloudMcpEndpoint, type CloudScope } from '../answers/cloud-records.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
-import { buildCloudAccessRows, type CloudAccessPoint, type CloudAccessRecords } from './access-model.ts';
+import {
+  buildCloudAccessRows,
+  followScopeMode,
+  type CloudAccessPoint,
+  type CloudAccessRecords,
+} from './access-model.ts';
 import {
   readCloudCliAllowed,
   readCloudMcpAllowedTools,
@@ -15,6 +20,8 @@ type ScopeSettings = Pick<CloudScope, 'name' | 'max_mode' | 'exclude'>;
 const scopePath = ({ id, target }: CloudScope): string =>
   `${pathOf(target.project_id)}/scopes/${encodeURIComponent(id)}`;
 
+const endpointPath = ({ id }: CloudMcpEndpoint): string => `/mcp/endpoints/${encodeURIComponent(id)}`;
+
 export async function createCloudScope(
   request: RequestCloud,
   projectId: string,
@@ -23,12 +30,32 @@ export async function createCloudScope(
   return parseCloudScope(await request(`${pathOf(projectId)}/scopes`, { method: 'POST', body: scope }));
 }
 
-export function updateCloudScope(
+/** Its agents may do what the folder allows: they lose their rights before it narrows, and get them once it is open. */
+export async function updateCloudScope(
   request: RequestCloud,
   scope: CloudScope,
   change: Partial<ScopeSettings>,
-): Promise<unknown> {
-  return request(scopePath(scope), { method: 'PATCH', body: change });
+  records: CloudAccessRecords,
+): Promise<void> {
+  async function updateAgents(): Promise<void> {
+    for (const endpoint of await listAgents(request, scope, records)) {
+      const { accesses } = followScopeMode({ ...scope, ...change }, endpoint);
+      await request(endpointPath(endpoint), { method: 'PATCH', body: { accesses } });
+    }
+  }
+  if (change.max_mode === 'r') await updateAgents();
+  await request(scopePath(scope), { method: 'PATCH', body: change });
+  if (change.max_mode === 'rw') await updateAgents();
+}
+
+/** Those of the folder as they are now: somebody else may have let one in since. */
+async function listAgents(
+  request: RequestCloud,
+  scope: CloudScope,
+  records: CloudAccessRecords,
+): Promise<readonly CloudMcpEndpoint[]> {
+  const mcpEndpoints = await listCloudMcpEndpoints(scope.target.project_id).ask(request);
+  return buildCloudAccessRows(scope, { ...records, mcpEndpoints }).flatMap(({ endpoint }) => endpoint ?? []);
 }
 
 /** Its agents have keys of their own, which may outlive it. So first they lose all rights. */
@@ -37,9 +64,8 @@ export async function deleteCloudScope(
   scope: CloudScope,
   records: CloudAccessRecords,
 ): Promise<void> {
-  const mcpEndpoints = await listCloudMcpEndpoints(scope.target.project_id).ask(request);
-  for (const { endpoint } of buildCloudAccessRows(scope, { ...records, mcpEndpoints })) {
-    if (endpoint) await allowCloudMcpTools(request, endpoint, new Set());
+  for (const endpoint of await listAgents(request, scope, records)) {
+    await allowCloudMcpTools(request, endpoint, new Set());
   }
   await request(scopePath(scope), { method: 'DELETE' });
 }
@@ -79,9 +105,9 @@ export async function changeCloudPermissions(
 
 function allowCloudMcpTools(
   request: RequestCloud,
-  { id, tools_config: tools }: CloudMcpEndpoint,
+  endpoint: CloudMcpEndpoint,
   allowed: ReadonlySet<string>,
 ): Promise<unknown> {
-  const body = { tools_config: writeCloudMcpAllowedTools(tools, allowed) };
-  return request(`/mcp/endpoints/${encodeURIComponent(id)}`, { method: 'PATCH', body });
+  const body = { tools_config: writeCloudMcpAllowedTools(endpoint.tools_config, allowed) };
+  return request(endpointPath(endpoint), { method: 'PATCH', body });
 }

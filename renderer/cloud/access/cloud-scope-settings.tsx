@@ -9,7 +9,7 @@ import type { CloudScope } from '../answers/cloud-records.ts';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
 import { useDraft } from '../answers/use-draft.ts';
-import { buildCloudAccessRows, type CloudAccessRecords } from './access-model.ts';
+import { buildCloudAccessRows, followScopeMode, type CloudAccessRecords } from './access-model.ts';
 import { listRestingRights, mayChangeFiles } from './access-permissions.ts';
 import { deleteCloudScope, updateCloudScope } from './access-requests.ts';
 
@@ -34,8 +34,11 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
   const isEdited = Object.keys(edited).length > 0;
   const points = buildCloudAccessRows(scope, records);
   const opened = { ...scope, max_mode: fields.max_mode };
+  const after = points.map((point) =>
+    point.endpoint ? { ...point, endpoint: followScopeMode(opened, point.endpoint) } : point,
+  );
   const resting =
-    max_mode === 'r' ? listRestingRights(points.filter((point) => mayChangeFiles(opened, point))) : [];
+    max_mode === 'r' ? listRestingRights(after.filter((point) => mayChangeFiles(opened, point))) : [];
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
@@ -51,7 +54,7 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
           .filter(Boolean),
       }),
     };
-    if (await run((request) => updateCloudScope(request, scope, change))) settle(edited);
+    if (await run((request) => updateCloudScope(request, scope, change, records))) settle(edited);
   }
 
   async function remove(): Promise<void> {

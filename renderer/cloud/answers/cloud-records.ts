@@ -55,6 +55,11 @@ export interface CloudConnector {
   readonly fields: Fields;
 }
 
+interface CloudAgentAccess extends Fields {
+  readonly path: string;
+  readonly readonly: boolean;
+}
+
 export interface CloudMcpEndpoint {
   readonly id: string;
   readonly project_id: string;
@@ -65,7 +70,8 @@ export interface CloudMcpEndpoint {
   readonly api_key: string;
   /** Tells keys apart without giving them away. */
   readonly api_key_hint: string;
-  readonly accesses: readonly { readonly path: string; readonly readonly: boolean }[];
+  /** With all that the service has said of each: whoever changes one sends them again. */
+  readonly accesses: readonly CloudAgentAccess[];
   readonly tools_config: Fields;
 }
 
@@ -147,6 +153,7 @@ export function parseCloudMcpEndpoints(value: unknown): readonly CloudMcpEndpoin
     api_key: textOf(endpoint, 'api_key'),
     api_key_hint: textOf(endpoint, 'api_key_hint'),
     accesses: requireList(endpoint['accesses'] ?? [], (access) => ({
+      ...access,
       path: textOf(access, 'path'),
       readonly: access['readonly'] !== false,
     })),
