@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { cloudApiBaseUrlFromRemote, formatCloudApiHost, normalizeCloudApiBaseUrl } from './cloud-address.ts';
+import {
+  cloudApiBaseUrlFromRemote,
+  formatCloudApiHost,
+  isCloudRepository,
+  normalizeCloudApiBaseUrl,
+} from './cloud-address.ts';
 
 const normalize = (value: unknown) => normalizeCloudApiBaseUrl(value, 'cloud.example');
 
@@ -25,6 +30,21 @@ test('a remote leads to the service on its host', () => {
   expect(find('https://git.cloud.example/git/ap/key.git')).toBe('https://git.cloud.example/api/v1');
   expect(find('https://elsewhere.test/git/ap/key.git')).toBeNull();
   expect(find('git@cloud.example:garden.git')).toBeNull();
+});
+
+test.each([
+  [null, 'https://git.cloud.example/git/p1.git', true],
+  [null, 'http://localhost:4401/git/p1.git', true],
+  [null, 'https://team.test/git/p1.git', false],
+  ['https://api.cloud.example/api/v1', 'https://git.cloud.example/git/p1.git', true],
+  ['https://api.cloud.example/api/v1', 'http://localhost:4401/git/p1.git', false],
+  ['http://localhost:4400/api/v1', 'http://localhost:4400/git/p1.git', true],
+  ['http://localhost:4400/api/v1', 'http://localhost:4402/git/p1.git', true], // as was set
+  ['http://localhost:4400/api/v1', 'http://localhost:4401/git/p1.git', false],
+  ['http://localhost:4400/api/v1', 'https://git.cloud.example/git/p1.git', false],
+])('of the service %j, the repository %s is one: %j', (apiBase, address, isOne) => {
+  const service = { apiBase, gitOrigin: 'http://localhost:4402' };
+  expect(isCloudRepository(address, service, 'cloud.example')).toBe(isOne);
 });
 
 test('the service is named by its host', () => {

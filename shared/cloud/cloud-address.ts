@@ -29,12 +29,27 @@ export function isLocalCloudAddress(address: string): boolean {
   return LOCAL_HOSTS.includes(new URL(address).hostname);
 }
 
+/** The cloud service of this application, as far as it is known. */
+interface CloudService {
+  readonly apiBase: string | null;
+  /** Another host with its repositories. */
+  readonly gitOrigin?: string | undefined;
+}
+
 /**
- * Whether a repository there is one of the cloud. Any server may have addresses of the same form: only the host tells whose
- * it is.
+ * Whether a repository there is one of the cloud, and of this service. Any server may have addresses of the same form: only
+ * the host tells whose it is. Below the domain, each is as good as another; on this computer, anybody may listen beside the
+ * service.
  */
-export function isCloudRepository(address: string, domain = CLOUD_DOMAIN): boolean {
-  return normalizeCloudApiBaseUrl(URL.parse(address)?.origin, domain) !== null;
+export function isCloudRepository(
+  address: string,
+  { apiBase, gitOrigin }: CloudService = { apiBase: null },
+  domain = CLOUD_DOMAIN,
+): boolean {
+  const origin = URL.parse(address)?.origin;
+  if (normalizeCloudApiBaseUrl(origin, domain) === null) return false;
+  if (apiBase === null || [new URL(apiBase).origin, gitOrigin].includes(origin)) return true;
+  return ![apiBase, address].some(isLocalCloudAddress);
 }
 
 /** Where the service behind a repository's remote would answer. */

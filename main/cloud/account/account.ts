@@ -21,7 +21,7 @@ import {
 } from './access-points.ts';
 import { statusOf, type RequestCloudApi } from './cloud-api.ts';
 import { createCloudAuthService, type CloudAuthService } from './cloud-auth-service.ts';
-import { loadDesktopCloudConfiguration } from './cloud-configuration.ts';
+import { loadDesktopCloudConfiguration, readCloudGitOrigin } from './cloud-configuration.ts';
 import {
   normalizeCloudRequestHeaders,
   requireCloudApiPath,
@@ -97,7 +97,7 @@ function answerPages(ipc: TrustedIpcMain, account: CloudAuthService): void {
     };
 
   answerRequests(ipc, cloudAccountBridge, {
-    readCloudConfiguration: () => account.configuration,
+    readCloudConfiguration: () => ({ ...account.configuration, gitOrigin: readCloudGitOrigin() }),
     readCloudSession: account.readSession,
     readCloudAuthState: account.readState,
     restoreCloudSession: (_, { apiBaseUrl }) => account.restoreSession(acceptApiBase(apiBaseUrl)),

@@ -1,6 +1,5 @@
 import {
-  isLocalCloudAddress,
-  normalizeCloudApiBaseUrl,
+  isCloudRepository,
   REPOSITORY_TARGET_CONTRACT_HEADER,
   REPOSITORY_TARGET_CONTRACT_VERSION,
 } from '#shared/cloud/cloud-address.ts';
@@ -8,6 +7,7 @@ import { createPublishError, type CloudPublishErrorCode } from '#shared/cloud/pu
 import { codeOf } from '#shared/coded-error.ts';
 import { fieldsOf, usableText, type Fields } from '#shared/fields.ts';
 import { statusOf, type CloudRequest, type RequestCloudApi } from '../account/cloud-api.ts';
+import { readCloudGitOrigin } from '../account/cloud-configuration.ts';
 import { mapCloudMutationError } from './publish-failure.ts';
 import { PROJECT_ID_PATTERN } from './publish-requests.ts';
 
@@ -156,17 +156,10 @@ export function validateCanonicalCloudGitRemoteUrl(
   const url = URL.parse(usableText(remoteUrl) ?? '');
   if (!url) throw refuse('Cloud returned an invalid Git remote URL.');
   const isPlain = !url.username && !url.password && !url.search && !url.hash;
-  const isLocal = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname);
-  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocal);
-  if (!isPlain || !isSafe || url.pathname !== `/git/${project_id}.git`) {
+  if (!isPlain || url.pathname !== `/git/${project_id}.git`) {
     throw refuse('Cloud returned an unsafe Git remote URL.');
   }
-  const origins = [
-    new URL(api_base_url).origin,
-    URL.parse(process.env['DESKTOP_CLOUD_GIT_ORIGIN'] ?? '')?.origin,
-  ];
-  // Below the service's own domain, any host is as good as another.
-  const isOfCloud = !isLocalCloudAddress(api_base_url) && normalizeCloudApiBaseUrl(url.origin) !== null;
-  if (origins.includes(url.origin) || isOfCloud) return url.href;
+  const service = { apiBase: api_base_url, gitOrigin: readCloudGitOrigin() };
+  if (isCloudRepository(url.href, service)) return url.href;
   throw refuse('Cloud returned a Git remote outside the trusted Cloud origin.');
 }

@@ -4,6 +4,7 @@ import type { CloudRepositoryContext } from '../answers/cloud-records.ts';
 import { CLOUD_API } from '../../fixtures/cloud-samples.ts';
 import { deriveCloudProjectContext, findCloudPlace } from './cloud-project-context.ts';
 
+const SERVICE = { apiBase: CLOUD_API };
 const remote = (name: string, fetchUrl: string, pushUrl = fetchUrl) => ({ name, fetchUrl, pushUrl });
 const project = remote('marrovek', 'http://localhost:4870/git/p1.git');
 const scope = remote('marrovek', 'http://localhost:4870/git/p1/scopes/s1.git');
@@ -28,7 +29,7 @@ test.each([
   ['of an area, answered with the whole', [scope], 'response-mismatch'],
 ])('a remote %s', (_, remotes, expected) => {
   const answer = { ...NO_ANSWER, value: found };
-  expect(deriveCloudProjectContext(findCloudPlace(remotes), CLOUD_API, answer).status).toBe(expected);
+  expect(deriveCloudProjectContext(findCloudPlace(remotes), SERVICE, answer).status).toBe(expected);
 });
 
 test.each([
@@ -41,6 +42,6 @@ test.each([
 ])('%j at first is %s, and later %s', (failure, atFirst, later) => {
   const place = findCloudPlace([project]);
   const statusWith = (value: CloudRepositoryContext | null) =>
-    deriveCloudProjectContext(place, CLOUD_API, { ...NO_ANSWER, value, failure }).status;
+    deriveCloudProjectContext(place, SERVICE, { ...NO_ANSWER, value, failure }).status;
   expect([statusWith(null), statusWith(found)]).toEqual([atFirst, later]);
 });

@@ -1,9 +1,10 @@
-import { cloudApiBaseUrlFromRemote } from '#shared/cloud/cloud-address.ts';
+import { isCloudRepository } from '#shared/cloud/cloud-address.ts';
 import { classifyCloudGitRemotes } from '#shared/git/cloud-remotes.ts';
 import type { GitRemote } from '#shared/git/workspace-git-status.ts';
 import type { CloudAnswer } from '../answers/cloud-answers.ts';
 import { isSameTarget, type CloudRepositoryContext, type CloudTarget } from '../answers/cloud-records.ts';
 import { mayPass, type CloudFailure } from '../answers/cloud-requests.ts';
+import type { CloudAccountState } from '../session/cloud-account-store.ts';
 
 /** Where the remotes of a folder lead. */
 export type CloudPlace =
@@ -15,8 +16,6 @@ export type CloudPlace =
   | {
       readonly status: 'found';
       readonly target: CloudTarget;
-      /** The service that has it. */
-      readonly apiBaseUrl: string;
       readonly origin: string;
       readonly remoteName: string;
       /** Names it to the user. */
@@ -64,7 +63,6 @@ export function findCloudPlace(remotes: readonly GitRemote[] | null): CloudPlace
       info.kind === 'scope'
         ? { kind: 'scope', project_id, scope_id: info.scopeId }
         : { kind: 'project_root', project_id },
-    apiBaseUrl: cloudApiBaseUrlFromRemote(origin)!,
     origin,
     remoteName: remote.name,
     displayId,
@@ -74,13 +72,13 @@ export function findCloudPlace(remotes: readonly GitRemote[] | null): CloudPlace
 /** `answer` is that to `resolveCloudRepositoryContext`; a project that was found stays while nobody can be reached. */
 export function deriveCloudProjectContext(
   place: CloudPlace,
-  apiBase: string | null,
+  service: Pick<CloudAccountState, 'apiBase' | 'gitOrigin'>,
   { value, failure }: CloudAnswer<CloudRepositoryContext>,
 ): CloudProjectContext {
   if (place.status === 'unknown') return { status: 'resolving' };
   if (place.status === 'none') return { status: 'local-only' };
   if (place.status === 'conflict') return { status: 'locator-conflict', detail: place.remotes.join(', ') };
-  if (apiBase !== null && place.apiBaseUrl !== apiBase) return { status: 'wrong-host', detail: place.origin };
+  if (!isCloudRepository(place.origin, service)) return { status: 'wrong-host', detail: place.origin };
   const obstacle = failure && obstacleOf(failure);
   if (obstacle && (!value || obstacle !== 'temporarily-unavailable')) return { status: obstacle, failure };
   if (!value) return { status: 'resolving' };
