@@ -10,7 +10,7 @@ import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import { commitAuthor } from '../preferences/preferences.ts';
 import { getWorkbenchStorageIdentity } from '../projects/close-documents-of-folders.ts';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';
-import { classifyCloudGitRemotes, findCloudProject } from '#shared/git/cloud-remotes.ts';
+import { classifyCloudGitRemotes, findCloudProject, hideAccessKey } from '#shared/git/cloud-remotes.ts';
 import { GitDialogs } from './dialogs/git-dialogs.tsx';
 import { listEntryStatuses } from './entry-statuses.ts';
 import { findFolderDocuments } from './folder-documents.ts';
@@ -217,13 +217,7 @@ function describeForSettings(
             host: cloud.info.host,
             kind: cloud.info.kind,
             displayId: cloud.info.displayId,
-            address: {
-              raw: cloud.rawUrl,
-              shown:
-                cloud.info.kind === 'access-point'
-                  ? cloud.rawUrl.replace(cloud.info.accessKey, cloud.info.displayId)
-                  : cloud.rawUrl,
-            },
+            address: { raw: cloud.rawUrl, shown: hideAccessKey(cloud.rawUrl) },
           }
         : null,
   };

@@ -72,6 +72,12 @@ export function findCloudProject(remotes: readonly GitRemote[]): MarrovekGitLoca
   return { origin, projectId, scopeId: found.info.kind === 'scope' ? found.info.scopeId : null };
 }
 
+/** As it may be seen: whoever knows the key of an access point gets in. */
+export function hideAccessKey(address: string): string {
+  const info = parseCloudRemoteInfo(address);
+  return info?.kind === 'access-point' ? address.replace(info.accessKey, info.displayId) : address;
+}
+
 /** Enough of a secret to recognise it. */
 export function maskSecret(value: string): string {
   return value.length <= 8 ? '****' : `${value.slice(0, 4)}...${value.slice(-4)}`;

@@ -156,6 +156,24 @@ test('a folder whose project was deleted can be disconnected from it', async () 
   await expect.element(button('Disconnect')).not.toBeInTheDocument();
 });
 
+test('of two projects to which a folder leads, its user keeps one', async () => {
+  const remotes = ['project-1', 'project-2'].map((name) => {
+    const address = `http://localhost:4870/git/${name}.git`;
+    return { name, fetchUrl: address, pushUrl: address, branches: [] };
+  });
+  const removeGitRemote = vi.fn(async () => {
+    cloud.changeGit({ remotes: remotes.slice(0, 1) });
+    return { ok: true };
+  });
+  const cloud = await showCloudDialog({ desktop: { services: ['cloud-account', 'git'], removeGitRemote } });
+  cloud.changeGit({ remotes });
+  await expect.element(page.getByText(/leads to .*project-2/)).toBeVisible();
+  await button('Disconnect').last().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Disconnect' }).click();
+  await expect.element(page.getByText('Seed list.csv')).toBeVisible();
+  expect(removeGitRemote).toHaveBeenCalledExactlyOnceWith({ rootPath: '/meadow', remoteName: 'project-2' });
+});
+
 test('a list that never came is not an empty one', async () => {
   const cloud = await showCloudDialog({
     answers: { 'GET /projects/project-1/tree': () => Promise.reject(cloudFailure(500)) },

@@ -8,6 +8,7 @@ import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { useCloud, useIsOffline } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { formatCloudInitializeError } from '../publish/publish-texts.ts';
+import { RemoveOccupiedRemote } from './remove-cloud-remote.tsx';
 
 /** For a folder whose key the keyring or the cloud has forgotten: git would ask for a password that nobody knows. */
 export function ConnectAgain({ workspace, git, projectId }: CloudProjectPageProps): ReactNode {
@@ -35,17 +36,22 @@ export function ConnectAgain({ workspace, git, projectId }: CloudProjectPageProp
   }
 
   return (
-    <section className="cloud-remove-remote">
-      <p role={result === null ? undefined : 'status'} dir="auto">
-        {result === null
-          ? t('cloud.settings.connectAgainDetail')
-          : result === 'connected'
-            ? t('cloud.settings.connectedAgain')
-            : formatCloudInitializeError(result, t)}
-      </p>
-      <Button disabled={isBusy || isOffline} onClick={() => void connect()}>
-        {t('cloud.settings.connectAgain')}
-      </Button>
-    </section>
+    <>
+      <section className="cloud-remove-remote">
+        <p role={result === null ? undefined : 'status'} dir="auto">
+          {result === null
+            ? t('cloud.settings.connectAgainDetail')
+            : result === 'connected'
+              ? t('cloud.settings.connectedAgain')
+              : formatCloudInitializeError(result, t)}
+        </p>
+        <Button disabled={isBusy || isOffline} onClick={() => void connect()}>
+          {t('cloud.settings.connectAgain')}
+        </Button>
+      </section>
+      {typeof result === 'object' && result?.code === 'REMOTE_CONFLICT' && (
+        <RemoveOccupiedRemote workspace={workspace} git={git} onRemoved={() => setResult(null)} />
+      )}
+    </>
   );
 }

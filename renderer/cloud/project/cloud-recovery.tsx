@@ -54,7 +54,7 @@ export function CloudRecovery(props: CloudRecoveryProps): ReactNode {
       )}
       <small>{t('cloud.recovery.localStatePreserved')}</small>
       {/* Of a project that was deleted, nothing else leads back to one that can be published. */}
-      {isOfAccount && <RemoveCloudRemote {...page} />}
+      {!isOffline && <RemoveCloudRemote {...page} />}
       {isLeaving && <SignOutQuestion onEnd={() => setIsLeaving(false)} />}
     </CloudLanding>
   );

@@ -10,15 +10,17 @@ import { explainCloudFailure } from '../answers/cloud-texts.ts';
 import { useIsOffline } from '../answers/cloud.ts';
 import { CLOUD_ACTIVATIONS } from '../dialog/cloud-activation.tsx';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
-import type { CloudRouteId } from '../dialog/cloud-page-props.ts';
+import type { CloudGit, CloudRouteId } from '../dialog/cloud-page-props.ts';
 import { CloudOrganizationSelector } from '../organizations/cloud-organization-selector.tsx';
 import { useCloudOrganizations } from '../organizations/use-cloud-organizations.ts';
+import { RemoveOccupiedRemote } from '../project-settings/remove-cloud-remote.tsx';
 import type { CloudPublishing, FolderPublishing } from './cloud-publishing.ts';
 import { formatCloudInitializeError } from './publish-texts.ts';
 
 interface CloudPublishOfferProps {
   readonly publishing: CloudPublishing;
   readonly workspace: Workspace;
+  readonly git: CloudGit;
   readonly folder: FolderPublishing;
   readonly status: WorkspaceGitStatus;
   readonly routeId: CloudRouteId;
@@ -28,6 +30,7 @@ interface CloudPublishOfferProps {
 export function CloudPublishOffer({
   publishing,
   workspace,
+  git,
   folder,
   status,
   routeId,
@@ -102,6 +105,13 @@ export function CloudPublishOffer({
       >
         {t('cloud.initialize.enableGitAndPublish')}
       </Button>
+      {failure?.code === 'REMOTE_CONFLICT' && (
+        <RemoveOccupiedRemote
+          workspace={workspace}
+          git={git}
+          onRemoved={() => void publishing.read(workspace.path)}
+        />
+      )}
       {isAsking && (
         <ConfirmDialog
           question={t('cloud.initialize.title', { project: bidiIsolate(workspace.name) })}

@@ -8,7 +8,9 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
 import { useCloudAnswer, useIsOffline } from '../answers/cloud.ts';
 import { CloudLanding } from '../dialog/cloud-landing.tsx';
+import type { CloudGit } from '../dialog/cloud-page-props.ts';
 import { listCloudOrganizations } from '../organizations/organization-questions.ts';
+import { RemoveOccupiedRemote } from '../project-settings/remove-cloud-remote.tsx';
 import type { CloudPublishing, FolderPublishing } from './cloud-publishing.ts';
 import {
   formatCloudInitializeError,
@@ -19,6 +21,7 @@ import {
 interface CloudPublishStoppedProps {
   readonly publishing: CloudPublishing;
   readonly workspace: Workspace;
+  readonly git: CloudGit;
   readonly folder: FolderPublishing;
   readonly state: CloudInitializationState;
   readonly status: WorkspaceGitStatus;
@@ -26,7 +29,7 @@ interface CloudPublishStoppedProps {
 
 /** Says what is safe, and leads on from there. */
 export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode {
-  const { publishing, workspace, folder, state, status } = props;
+  const { publishing, workspace, git, folder, state, status } = props;
   const { t } = useLocalization();
   const isOffline = useIsOffline();
   useCloudAnswer(listCloudOrganizations); // an answer tells that the cloud is there again, and here nothing else asks
@@ -82,6 +85,13 @@ export function CloudPublishStopped(props: CloudPublishStoppedProps): ReactNode 
         )}
       </div>
       <small>{t('cloud.recovery.localStatePreserved')}</small>
+      {state.local === 'remote-conflict' && (
+        <RemoveOccupiedRemote
+          workspace={workspace}
+          git={git}
+          onRemoved={() => void publishing.read(workspace.path)}
+        />
+      )}
       {asks === 'abandon' && (
         <ConfirmDialog
           question={t('cloud.initialize.abandonQuestion')}

@@ -70,7 +70,7 @@ export function CloudPublishView({ publishing, workspace, git, routeId }: CloudP
       </CloudLanding>
     );
   }
-  const props = { publishing, workspace, folder, status };
+  const props = { publishing, workspace, git, folder, status };
   return state ? (
     <CloudPublishStopped {...props} state={state} />
   ) : (
