@@ -174,6 +174,24 @@ test('of two projects to which a folder leads, its user keeps one', async () => 
   expect(removeGitRemote).toHaveBeenCalledExactlyOnceWith({ rootPath: '/meadow', remoteName: 'project-2' });
 });
 
+test('only a folder with the whole project can get its remote anew', async () => {
+  const cloud = await showCloudDialog({
+    route: 'settings',
+    desktop: {
+      services: ['cloud-account', 'cloud-publishing'],
+      onCloudInitializationProgress: () => () => {},
+      cloudInitializationGetState: async () => ({ ok: true, state: null }),
+    },
+  });
+  await expect.element(button('Connect again')).toBeVisible();
+  const target = { kind: 'scope', project_id: 'project-1', scope_id: 'plans' };
+  cloud.answer({ 'POST /projects/project-1/repository-context': { project: cloudProject, target } });
+  const address = 'http://localhost:4870/git/project-1/scopes/plans.git';
+  cloud.changeGit({ remotes: [{ name: 'origin', fetchUrl: address, pushUrl: address, branches: [] }] });
+  await expect.element(button('Connect again')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('textbox', { name: 'Branch' })).toBeVisible();
+});
+
 test('a list that never came is not an empty one', async () => {
   const cloud = await showCloudDialog({
     answers: { 'GET /projects/project-1/tree': () => Promise.reject(cloudFailure(500)) },

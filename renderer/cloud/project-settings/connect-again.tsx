@@ -7,18 +7,24 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { useCloud, useIsOffline } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
+import { findCloudPlace } from '../project/cloud-project-context.ts';
 import { formatCloudInitializeError } from '../publish/publish-texts.ts';
 import { RemoveOccupiedRemote } from './remove-cloud-remote.tsx';
 
-/** For a folder whose key the keyring or the cloud has forgotten: git would ask for a password that nobody knows. */
+/**
+ * For a folder whose key the keyring or the cloud has forgotten: git would ask for a password that nobody knows. One that
+ * holds only an area of its project would get the remote of the whole.
+ */
 export function ConnectAgain({ workspace, git, projectId }: CloudProjectPageProps): ReactNode {
   const { t } = useLocalization();
   const { desktop, account } = useCloud();
   const { session } = useStoreState(account);
   const isOffline = useIsOffline();
+  const place = findCloudPlace(useStoreState(git).status?.remotes ?? null);
   const [isBusy, setIsBusy] = useState(false);
   const [result, setResult] = useState<'connected' | CloudPublishFailure | null>(null);
   if (!session?.api_base_url || !hasService(desktop, 'cloud-publishing')) return null;
+  if (place.status !== 'found' || place.target.kind === 'scope') return null;
   const { user_id: userId, api_base_url: apiBaseUrl } = session;
   const { cloudGitConnectProject } = desktop;
 
