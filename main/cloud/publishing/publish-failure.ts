@@ -1,4 +1,4 @@
-import { getGitErrorOutput } from '#local-api/git/git-failure.ts';
+import { getGitErrorOutput, type GitFailure } from '#local-api/git/git-failure.ts';
 import { hideCredentials } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishFailure } from '#shared/cloud/cloud-publishing.ts';
 import {
@@ -23,6 +23,10 @@ const REFUSABLE: readonly CloudPublishErrorCode[] = [
 /** What git passes on from the server, or at least the status of its answer. */
 const REFUSED_PUSH = /^(?:remote: *(\S.*)|error: RPC failed; (HTTP 4.*))$/gm;
 
+/** Git adds this to the words of a hook that has refused a push, and to its own where a server or the way to it has. */
+const NOT_PUSHED = /^error: failed to push some refs.*/m;
+const ON_THE_WAY = /^(?: ! \[|error: RPC failed|fatal: the remote end hung up)/m;
+
 /**
  * What the page learns of a failure: nothing secret, and of a fault that nobody has foreseen only what the system says, such
  * as that the disk is full.
@@ -42,18 +46,28 @@ export function describePublishFailure(error: unknown): CloudPublishFailure {
   return { code, retryable, message, ...(folder !== undefined && { folder }), ...(refusal && { refusal }) };
 }
 
-/** Empty where the service gives no reason. */
+/** Empty where nobody gives a reason. */
 function readRefusal(cause: unknown): string {
   const status = statusOf(cause);
   const said =
     status === null
-      ? [...getGitErrorOutput(cause).matchAll(REFUSED_PUSH)]
-          .map(([, remote, http]) => remote ?? http)
-          .join(' ')
+      ? readRefusedPush(getGitErrorOutput(cause)) || readWordsOfHook(cause)
       : status < 500
         ? describeError(cause).replace(/^Request failed \(\d+\): /, '')
         : '';
   return hideCredentials(said).slice(0, MAX_MESSAGE_LENGTH);
+}
+
+function readRefusedPush(output: string): string {
+  return [...output.matchAll(REFUSED_PUSH)].map(([, remote, http]) => remote ?? http).join(' ');
+}
+
+/** The last of them: after a long run of tests, those tell what is wrong. */
+function readWordsOfHook(cause: unknown): string {
+  const { stdout = '', stderr = '' }: Partial<GitFailure> = Object(cause);
+  if (!NOT_PUSHED.test(stderr) || ON_THE_WAY.test(stderr)) return '';
+  const words = hideCredentials(`${stdout}\n${stderr.replace(NOT_PUSHED, '')}`);
+  return words.trim().slice(-MAX_MESSAGE_LENGTH);
 }
 
 /** The service has understood, and will say the same again. */

@@ -66,12 +66,22 @@ const refusedPush = Object.assign(new Error('Command failed'), {
   stderr:
     'Writing objects: 100% (3/3), done.\nremote: The storage is full.\n ! [remote rejected] main -> main',
 });
+const refusedByHook = Object.assign(new Error('Command failed'), {
+  stdout: `${'ok\n'.repeat(500)}2 of 14 tests fail.\n`,
+  stderr: "Mend them first.\nerror: failed to push some refs to 'http://127.0.0.1/git/p1.git'\n",
+});
+const brokenPush = Object.assign(new Error('Command failed'), {
+  stderr: 'fatal: the remote end hung up unexpectedly\nerror: failed to push some refs\n',
+});
 
 test.each([
   [answered(402), 'Your plan allows three projects.'],
   [answered(500), undefined],
   [refusedPush, 'The storage is full.'],
+  [refusedByHook, expect.stringMatching(/2 of 14 tests fail.\s+Mend them first.$/)],
+  [brokenPush, undefined],
   [new Error('fatal: unable to access: Could not resolve host'), undefined],
-])('whoever can’t publish hears why the service refuses: %s', (cause, refusal) => {
-  expect(describePublishFailure(createPublishError('PUSH_FAILED', 'No.', true, cause)).refusal).toBe(refusal);
+])('whoever can’t publish hears why the service or a hook refuses: %s', (cause, refusal) => {
+  const failure = createPublishError('PUSH_FAILED', 'No.', true, cause);
+  expect(describePublishFailure(failure).refusal).toEqual(refusal);
 });
