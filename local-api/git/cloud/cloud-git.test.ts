@@ -145,7 +145,9 @@ function wrapGit(then: string): void {
 }
 
 test('pull and push work from then on; the credential is in the keyring alone, and gone once the folder is untied', async () => {
-  git('config', 'remote.origin.url', 'https://example.org/garden.git');
+  git('remote', 'add', 'origin', 'https://example.org/garden.git');
+  git('update-ref', 'refs/remotes/origin/main', 'HEAD');
+  git('branch', '--set-upstream-to=origin/main');
   git('config', '--add', `credential.${operation.canonical_remote_url}.helper`, 'store');
   operation = {
     ...operation,

@@ -122,10 +122,36 @@ export async function removeOwnCloudRemote(rootPath: string, operation: CloudRem
   await changeGit(rootPath, ['remote', 'remove', CLOUD_REMOTE_NAME]);
 }
 
+/** Of a branch: what it has followed before the cloud. */
+const FORMER_UPSTREAM = 'marrovekformerupstream';
+
 /** From now on the branch is pulled from the cloud and pushed there. */
 export async function followCloudMain(rootPath: string, branch: string, remoteHead: string): Promise<void> {
-  await changeGit(rootPath, ['update-ref', `refs/remotes/${CLOUD_REMOTE_NAME}/main`, remoteHead]);
-  await changeGit(rootPath, ['branch', `--set-upstream-to=${CLOUD_REMOTE_NAME}/main`, branch]);
+  const cloudMain = `${CLOUD_REMOTE_NAME}/main`;
+  const former = await findUpstreamOf(rootPath, branch);
+  if (former && former !== cloudMain) {
+    await changeGit(rootPath, ['config', '--local', `branch.${branch}.${FORMER_UPSTREAM}`, former]);
+  }
+  await changeGit(rootPath, ['update-ref', `refs/remotes/${cloudMain}`, remoteHead]);
+  await changeGit(rootPath, ['branch', `--set-upstream-to=${cloudMain}`, branch]);
+}
+
+/** Once the remote is gone, its branches follow again what they did before, as far as that is still there. */
+export async function followFormerUpstreams(rootPath: string): Promise<void> {
+  const pattern = `^branch\\..*\\.${FORMER_UPSTREAM}$`;
+  const notes = await askGit(rootPath, ['config', '--local', '--null', '--get-regexp', pattern]);
+  for (const note of notes.split('\0').filter(Boolean)) {
+    const [key = '', former = ''] = note.split('\n');
+    const branch = key.slice('branch.'.length, -`.${FORMER_UPSTREAM}`.length);
+    await changeGit(rootPath, ['config', '--local', '--unset-all', key]);
+    if (await findUpstreamOf(rootPath, branch)) continue; // somebody has chosen another one
+    await changeGit(rootPath, ['branch', `--set-upstream-to=${former}`, branch]).catch(() => {});
+  }
+}
+
+/** Such as "origin/main"; empty when it follows nothing. */
+function findUpstreamOf(rootPath: string, branch: string): Promise<string> {
+  return askGit(rootPath, ['for-each-ref', '--format=%(upstream:short)', `refs/heads/${branch}`]);
 }
 
 function conflict(message: string): Error {

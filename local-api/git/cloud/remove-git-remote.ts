@@ -4,7 +4,7 @@ import { changeGit } from '../change-git.ts';
 import { isCloudGitAddress, normalizeGitRemoteName } from '../sync/cloud-remote-address.ts';
 import { explainedByGit } from '../git-failure.ts';
 import { withCloudGitLease } from './cloud-git-lease.ts';
-import { CLOUD_REMOTE_NAME } from './cloud-remote.ts';
+import { CLOUD_REMOTE_NAME, followFormerUpstreams } from './cloud-remote.ts';
 import { detachManagedCredential } from './managed-credential.ts';
 
 /** Unties the folder. Of a project on the cloud, git also forgets the credential that the application has given it. */
@@ -22,6 +22,7 @@ export async function removeWorkspaceGitRemote(
     await withCloudGitLease(root, async () => {
       await explainedByGit('Unable to remove Cloud remote', detachManagedCredential(root, url));
       await remove();
+      await followFormerUpstreams(root);
     });
   } else {
     await remove();
