@@ -16,7 +16,8 @@ interface CloudRefusal extends Error {
   readonly code?: string;
 }
 
-const REQUEST_TIMEOUT_MS = 30_000;
+/** How long the service may be silent, also in the middle of an answer: a large one takes its time on a slow line. */
+const SILENCE_MS = 30_000;
 /** All files of a very large project. This process holds the answer in memory, and without it nothing goes on. */
 const MAX_ANSWER_BYTES = 64 * 2 ** 20;
 
@@ -26,17 +27,20 @@ export async function requestCloudApi(
   apiPath: string,
   { responseType, ...init }: CloudRequest = {},
 ): Promise<unknown> {
-  const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-  const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), SILENCE_MS);
+  const signal = init.signal ? AbortSignal.any([init.signal, silence.signal]) : silence.signal;
   let response: Response;
   let body: Uint8Array;
   try {
     response = await fetch(apiBase + apiPath, { ...init, redirect: 'error', signal });
-    body = await readAnswer(response);
+    body = await readAnswer(response, () => timer.refresh());
   } catch (error) {
     if (codeOf(error) === 'CLOUD_ANSWER_UNREADABLE') throw error;
-    const reason = timeout.aborted ? 'It has not answered in time.' : describeCause(error);
+    const reason = silence.signal.aborted ? 'It has not answered in time.' : describeCause(error);
     throw unreachable(apiBase, reason, error);
+  } finally {
+    clearTimeout(timer);
   }
   if (response.ok && responseType === 'bytes') return body;
 
@@ -60,10 +64,11 @@ export function statusOf(error: unknown): number | null {
   return typeof status === 'number' && Number.isFinite(status) ? status : null;
 }
 
-async function readAnswer({ body }: Response): Promise<Uint8Array> {
+async function readAnswer({ body }: Response, onPart: () => void): Promise<Uint8Array> {
   const parts: Uint8Array[] = [];
   let length = 0;
   for await (const part of body ?? []) {
+    onPart();
     parts.push(part);
     length += part.length;
     if (length > MAX_ANSWER_BYTES)
