@@ -29,6 +29,14 @@ export function isLocalCloudAddress(address: string): boolean {
   return LOCAL_HOSTS.includes(new URL(address).hostname);
 }
 
+/** Null until the settings of the cloud have been read. */
+let localOrigins: readonly (string | undefined)[] | null = null;
+
+/** These addresses are the cloud's. Any other on this computer is somebody's own server. */
+export function setCloudAddresses(addresses: readonly string[]): void {
+  localOrigins = addresses.map((address) => URL.parse(address)?.origin);
+}
+
 /** The cloud service of this application, as far as it is known. */
 interface CloudService {
   readonly apiBase: string | null;
@@ -48,7 +56,8 @@ export function isCloudRepository(
 ): boolean {
   const origin = URL.parse(address)?.origin;
   if (normalizeCloudApiBaseUrl(origin, domain) === null) return false;
-  if (apiBase === null || [new URL(apiBase).origin, gitOrigin].includes(origin)) return true;
+  if (apiBase === null) return !isLocalCloudAddress(address) || (localOrigins?.includes(origin) ?? true);
+  if ([new URL(apiBase).origin, gitOrigin].includes(origin)) return true;
   return ![apiBase, address].some(isLocalCloudAddress);
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import { isCloudRepository } from '#shared/cloud/cloud-address.ts';
 import { startCloudServer } from '../../../e2e/cloud-server.ts';
 import { createExternalNavigationService } from '../../platform/external-navigation.ts';
 import { createTrustedIpcMain } from '../../trusted-ipc.ts';
@@ -28,6 +29,15 @@ async function openPage(cloud: { readonly apiBase: string; readonly webOrigin: s
   });
   return { ...fake, account, ipc, page: await fake.openPage() };
 }
+
+test('on this computer, only the service that was set is the cloud', async () => {
+  await using cloud = await startCloudServer();
+  const [own, other] = [`${new URL(cloud.apiBase).origin}/git/p1.git`, 'http://localhost/git/notes.git'];
+  await openPage(cloud);
+  expect([own, other].map((address) => isCloudRepository(address))).toEqual([true, false]);
+  await openPage(null);
+  expect([own, other].map((address) => isCloudRepository(address))).toEqual([false, false]);
+});
 
 test('without a service pages are told of none', async () => {
   const { account, ipc } = await openPage(null);

@@ -5,6 +5,7 @@ import {
   type CloudApiAnswer,
   type CloudApiCall,
 } from '#shared/cloud/cloud-account-bridge.ts';
+import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { failureOf } from '#shared/coded-error.ts';
 import { usableText } from '#shared/fields.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
@@ -44,6 +45,7 @@ const FLUSH_TIMEOUT_MS = 4_000;
 export function startCloudAccount(setup: CloudAccountSetup): CloudAuthService | null {
   const { runtime, ipc, userDataPath, locale, platform, windows } = setup;
   const configuration = loadDesktopCloudConfiguration(runtime.facts);
+  setCloudAddresses(configuration ? [configuration.apiBase, readCloudGitOrigin() ?? ''] : []);
   if (configuration === null) return null;
   const account = createCloudAuthService({
     configuration,
