@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { AgentActivity } from '#shared/agents/contract/display.ts';
@@ -79,5 +79,32 @@ test.skipIf(!codexProgram)(
     const gone = connect().open('0190a0a0-0000-7000-8000-000000000000');
     await expect(gone).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
     expect(existsSync(path.join(workspaceRoot, 'ran-unasked'))).toBe(false);
+  },
+);
+
+test.skipIf(!codexProgram)(
+  'Stop ends the command of its turn, and spares a server of an earlier one',
+  async () => {
+    const count = (file: string) => `while true; do echo 1 >> ${file}; sleep 0.1; done`;
+    const planned: readonly CodexModelAnswer[] = [
+      { command: count('server.txt'), waitMs: 1_000 },
+      { text: 'It runs.' },
+      { command: count('command.txt') },
+    ];
+    const { program, workspaceRoot } = await prepareCodex((index) => planned[index] ?? { text: 'More.' });
+    const { adapter, open, say, ended } = connectAgent(CODEX_RUNTIME, program, workspaceRoot);
+    const sizeOf = (file: string) =>
+      statSync(path.join(workspaceRoot, file), { throwIfNoEntry: false })?.size ?? 0;
+    await open();
+    await say('Start the server', 'test-model');
+    await ended();
+
+    const turn = await say('Count', 'test-model');
+    await vi.waitUntil(() => sizeOf('command.txt') > 0);
+    await adapter.interruptTurn(turn);
+    await ended('interrupted');
+    const [counted, served] = [sizeOf('command.txt'), sizeOf('server.txt')];
+    await vi.waitUntil(() => sizeOf('server.txt') > served + 10);
+    expect(sizeOf('command.txt')).toBe(counted);
   },
 );

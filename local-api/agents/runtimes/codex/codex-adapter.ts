@@ -6,7 +6,7 @@ import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
-import { textOf } from '../../protocols/agent-records.ts';
+import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { sortFiles } from '../../protocols/prompt-files.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
 import {
@@ -80,6 +80,8 @@ export function createCodexAdapter({
   let activeTurnId: string | null = null;
   /** Made here, because a helper in the background asks while nothing else happens: with the answer it is over. */
   let questionTurnId: string | null = null;
+  /** What the active turn has done so far. */
+  const itemIds = new Set<unknown>();
   let isResumed = false;
 
   async function start(
@@ -167,6 +169,8 @@ export function createCodexAdapter({
     } else if (method === 'configWarning' && isResumed) {
       // It was told when the conversation began.
     } else if ((params['threadId'] ?? threadId) === threadId) {
+      if (method === 'turn/started') itemIds.clear();
+      if (method === 'item/started') itemIds.add(fieldsOf(params['item'])['id']);
       for (const event of tell(method, params)) {
         const isEnd = turnOutcomeOf(event) !== null;
         if (event.type === 'turn.started') activeTurnId = event.turnId ?? null;
@@ -258,9 +262,21 @@ export function createCodexAdapter({
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     if (filters.cancel()) return;
-    if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
+    const isOwnTurn = turnId === questionTurnId;
+    if (!isOwnTurn) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
     endQuestion();
+    if (!isOwnTurn) await endCommands();
+  }
+
+  /** Those of the stopped turn would outlive it. What an earlier one has left running, such as a server, goes on. */
+  async function endCommands(): Promise<void> {
+    const { request } = connected();
+    const { data } = await request('thread/backgroundTerminals/list', { threadId });
+    const own = recordsOf(data).filter(({ itemId }) => itemIds.has(itemId));
+    await Promise.all(
+      own.map(({ processId }) => request('thread/backgroundTerminals/terminate', { threadId, processId })),
+    );
   }
 
   return {

@@ -13,6 +13,8 @@ export interface CodexModelAnswer {
   readonly command?: string;
   /** It asks to run the command outside of Codex's sandbox. */
   readonly isEscalated?: boolean;
+  /** For the end of the command. After that it runs on by itself. */
+  readonly waitMs?: number;
   /** Between two words. */
   readonly pauseMs?: number;
 }
@@ -42,7 +44,10 @@ export async function prepareCodex(answer: (index: number, request: Fields) => C
 }
 
 /** An answer as the model's service streams it. */
-async function* eventsOf({ text, command, isEscalated, pauseMs = 0 }: CodexModelAnswer, number: number) {
+async function* eventsOf(
+  { text, command, isEscalated, waitMs, pauseMs = 0 }: CodexModelAnswer,
+  number: number,
+) {
   const response = { id: `resp_${number}` };
   yield { type: 'response.created', response };
   let index = 0;
@@ -65,7 +70,7 @@ async function* eventsOf({ text, command, isEscalated, pauseMs = 0 }: CodexModel
       id: `fc_${number}`,
       call_id: `call_${number}`,
       name: 'exec_command',
-      arguments: JSON.stringify({ cmd: command, ...(isEscalated && reason) }),
+      arguments: JSON.stringify({ cmd: command, yield_time_ms: waitMs, ...(isEscalated && reason) }),
     };
     yield { type: 'response.output_item.done', output_index: index, item };
   }
