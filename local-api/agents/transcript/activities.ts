@@ -8,6 +8,8 @@ import { putPart } from './parts.ts';
 /* What an agent does: its tools, commands, edits, plans and thoughts, and what goes wrong. */
 
 const ACTIVITY = 'activity:';
+/** Cut with each line, the output would no longer grow, and all of it would travel to the page each time. */
+const MAX_GROWN_OUTPUT = 1.5 * MAX_OUTPUT;
 type ActivityEvent = AgentEventOf<'activity.updated' | 'activity.output'>;
 
 export function showActivity(display: AgentDisplay, event: AgentEventOf<'activity.updated'>): AgentDisplay {
@@ -26,9 +28,11 @@ export function endActivity(activity: AgentActivity, atMs: number | undefined): 
 
 export function growActivity(display: AgentDisplay, event: AgentEventOf<'activity.output'>): AgentDisplay {
   const old = findActivity(display, event);
-  const output = old.output + event.payload.output;
-  const isCut = event.payload.truncated || old.truncated || output.length > MAX_OUTPUT;
-  return putPart(display, { ...old, output: output.slice(-MAX_OUTPUT), ...(isCut && { truncated: true }) });
+  const whole = old.output + event.payload.output;
+  const isTooLong = whole.length > MAX_GROWN_OUTPUT;
+  const output = isTooLong ? whole.slice(-MAX_OUTPUT) : whole;
+  const isCut = event.payload.truncated || old.truncated || isTooLong;
+  return putPart(display, { ...old, output, ...(isCut && { truncated: true }) });
 }
 
 function findActivity({ parts }: AgentDisplay, event: ActivityEvent): AgentActivity {

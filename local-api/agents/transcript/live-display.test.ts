@@ -282,6 +282,19 @@ test('a page that follows by patches shows what the host shows, nothing stays un
   }
 });
 
+test('a command that prints on and on costs the page little more than what it prints', () => {
+  const display = createLiveDisplay();
+  let told = 0;
+  display.subscribe(({ patch }) => void (told += JSON.stringify(patch).length));
+  for (let line = 0; line < 500; line += 1) {
+    const output = `${line}`.padEnd(1_000, '.');
+    display.apply(event('activity.output', { kind: 'command', output }, 'build'));
+  }
+  expect(told).toBeLessThan(2_000_000);
+  expect(display.get().parts).toMatchObject([{ truncated: true }]);
+  expect(JSON.stringify(display.get()).length).toBeLessThan(100_000);
+});
+
 test('a conversation far larger than a display still takes words quickly', () => {
   const display = createLiveDisplay();
   for (let turn = 0; turn < 60; turn += 1) {
