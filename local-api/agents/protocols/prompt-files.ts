@@ -2,16 +2,28 @@ import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { readRegularFile } from '../../files/regular-file.ts';
 import type { AgentPreparedReference } from '../runtimes/agent-adapter.ts';
 
-/* The files of a prompt. Pictures go as they are; every other file an agent reads itself, under its path. */
+/*
+ * The files of a prompt. Pictures go as they are, unless they are too large; every other file an agent reads itself, under
+ * its path.
+ */
 
 /** What the services behind most agents take. */
 export const MAX_PICTURE_BYTES = 5 * 1024 * 1024;
 
-export function sortFiles(prompt: string, references: readonly AgentPreparedReference[]) {
+export function goesAsPicture(reference: AgentPreparedReference, maxBytes = MAX_PICTURE_BYTES): boolean {
+  return isPicture(reference) && reference.size <= maxBytes;
+}
+
+export function sortFiles(
+  prompt: string,
+  references: readonly AgentPreparedReference[],
+  maxPictureBytes?: number,
+) {
   const distinct = [...new Map(references.map((reference) => [reference.path, reference])).values()];
-  const others = distinct.filter((reference) => !isPicture(reference));
+  const pictures = distinct.filter((reference) => goesAsPicture(reference, maxPictureBytes));
+  const others = distinct.filter((reference) => !pictures.includes(reference));
   return {
-    pictures: distinct.filter(isPicture),
+    pictures,
     /** Of those that the prompt does not name. */
     paths: others.map(({ path }) => path).filter((path) => !prompt.includes(JSON.stringify(path))),
   };

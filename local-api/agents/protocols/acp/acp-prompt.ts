@@ -1,9 +1,8 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import type { AgentPreparedReference } from '../../runtimes/agent-adapter.ts';
 import { wrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
-import { readPicture } from '../prompt-files.ts';
+import { goesAsPicture, readPicture } from '../prompt-files.ts';
 
 interface PromptOptions {
   readonly instructions: ProjectInstructions | null;
@@ -19,7 +18,7 @@ export async function buildAcpPrompt(
   const distinct = [...new Map(references.map((reference) => [reference.path, reference])).values()];
   const files = await Promise.all(
     distinct.map(async (reference) =>
-      seesPictures && isPicture(reference)
+      seesPictures && goesAsPicture(reference)
         ? { type: 'image', data: await readPicture(reference), mimeType: reference.mime }
         : linkTo(reference),
     ),

@@ -3,7 +3,6 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
-import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, isFields, listOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import {
@@ -24,7 +23,7 @@ import {
 } from '../../transports/agent-connection.ts';
 import { createAgentPrograms } from '../../transports/agent-programs.ts';
 import { recordsOf, textOf } from '../agent-records.ts';
-import { MAX_PICTURE_BYTES } from '../prompt-files.ts';
+import { goesAsPicture, MAX_PICTURE_BYTES } from '../prompt-files.ts';
 import { createPiApprovals, type PiApproval } from './pi-approvals.ts';
 import { piDialect } from './pi-dialect.ts';
 import { cancelDialog, createPiDialogs, isDialog } from './pi-dialogs.ts';
@@ -320,7 +319,7 @@ export function createPiRpcAdapter(
     compactSession,
     resolveApproval: approvals.decide,
     resolveQuestion: dialogs.answer,
-    namesPath: (reference) => !isPicture(reference),
+    namesPath: (reference) => !goesAsPicture(reference),
     terminate: programs.terminate,
     async dispose() {
       if (session?.isOpen()) dialogs.cancelAll();

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { codedError } from '#shared/coded-error.ts';
-import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
-import { MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
+import { goesAsPicture, MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
 import { createInstructionReminder, loadProjectInstructions } from '../../security/project-instructions.ts';
 import { formatAuthorizedProjectInstructions } from '../../security/prompt-wrapping.ts';
 import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
@@ -270,7 +269,7 @@ export function createClaudeAdapter(
       const promptId = before?.nextTurnId.replace(/^claude:/u, '') ?? null;
       return { providerSessionId: await copyClaudeTranscript(await findTranscript(), promptId) };
     },
-    namesPath: (reference) => !isPicture(reference),
+    namesPath: (reference) => !goesAsPicture(reference),
     terminate: programs.terminate,
     async dispose() {
       turn = null;

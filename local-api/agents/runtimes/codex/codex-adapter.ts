@@ -322,7 +322,7 @@ function requireId(value: unknown): string {
 
 /** Pictures go by their paths; every other file Codex reads itself, under the path that the prompt names. */
 function inputOf(prompt: string, references: readonly AgentPreparedReference[]): readonly object[] {
-  const { pictures, paths } = sortFiles(prompt, references);
+  const { pictures, paths } = sortFiles(prompt, references, CAPABILITIES.maxPictureBytes);
   const images = pictures.map(({ path }) => ({ type: 'localImage', path }));
   return [{ type: 'text', text: wrapPrompt(prompt, { paths }), text_elements: [] }, ...images];
 }
