@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent } from 'react';
-import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { DataNode } from '#ui/core/data-node.ts';
 import type { DataPort } from '#ui/core/data-port.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
@@ -13,9 +12,8 @@ interface WorkspaceOpenIntentOptions {
   /** The stored editors have been restored. */
   readonly editorHydrated: boolean;
   readonly hasOpenEditors: boolean;
-  readonly openDocument: (node: DataNode) => void;
-  readonly onError: (failure: Failure) => void;
-  readonly consume: (intentId: string) => void;
+  readonly open: (path: string, node: DataNode) => void;
+  readonly consume: (intentId: string, error?: unknown) => void;
   readonly revealAgentWorkbench: () => void;
 }
 
@@ -26,13 +24,12 @@ interface WorkspaceOpenIntentOptions {
 export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): void {
   const { intent, dataPort, folders, editorHydrated } = options;
   const finish = useEffectEvent((opened: WorkspaceOpenIntent, node: DataNode | null) => {
-    if (node) options.openDocument(node);
+    if (node) options.open(node.path, node);
     options.consume(opened.id);
   });
-  const fail = useEffectEvent((opened: WorkspaceOpenIntent, error: unknown) => {
-    options.onError(failureOf(error));
-    options.consume(opened.id);
-  });
+  const fail = useEffectEvent((opened: WorkspaceOpenIntent, error: unknown) =>
+    options.consume(opened.id, error),
+  );
   const keepsEditors = useEffectEvent(
     ({ preferredOpenPath }: WorkspaceOpenIntent) => preferredOpenPath === undefined && options.hasOpenEditors,
   );

@@ -1,8 +1,5 @@
-import { useCallback, useEffect, useMemo, useReducer, useRef, useState, type ReactNode } from 'react';
-import { bidiIsolate } from '#localization/bidi-isolate.ts';
-import { explainFailure } from '#localization/explain-failure.ts';
+import { useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { Failure } from '#shared/coded-error.ts';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
 import { useAppearance } from '#ui/appearance/appearance-root-provider.tsx';
 import { isDocumentDataNode, type DataNode, type DataNodeStatus } from '#ui/core/data-node.ts';
@@ -71,7 +68,7 @@ export interface WorkbenchBodyProps {
   readonly onRemoveFolder?: ((path: string) => void) | undefined;
   /** Which document to open first in a project that was just opened. */
   readonly openIntent: WorkspaceOpenIntent | null;
-  readonly onIntentConsumed: (intentId: string) => void;
+  readonly onIntentConsumed: (intentId: string, error?: unknown) => void;
 }
 
 const CAPABILITIES = { create: true, rename: true, delete: true, move: true, copy: true, write: true };
@@ -140,15 +137,13 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   }
 
   const sidebar = useRightSidebar();
-  const [openError, setOpenError] = useState<Failure | null>(null);
   useWorkspaceOpenIntent({
     intent: props.openIntent,
     dataPort: port,
     folders,
     editorHydrated: editors.hydrated,
     hasOpenEditors: editors.state.editors.length > 0,
-    openDocument: editors.openDocument,
-    onError: setOpenError,
+    open,
     consume: props.onIntentConsumed,
     revealAgentWorkbench() {
       if (rightSidebarToolsSettings.get().enabled['terminal'] !== false) sidebar.show('terminal');
@@ -274,13 +269,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
             <output className="desktop-file-operation-notice" data-tone={clipboard.notice?.tone} dir="auto">
               {notice}
             </output>
-            {openError !== null && (
-              <output className="desktop-file-operation-notice" data-tone="error" dir="auto">
-                {t('workspace.node.error.operationFailedDetail', {
-                  detail: bidiIsolate(explainFailure(openError, t)),
-                })}
-              </output>
-            )}
             {navigation}
           </>
         }

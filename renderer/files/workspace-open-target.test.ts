@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import type { DataNode } from '#ui/core/data-node.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
+import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 import { resolveWorkspaceOpenTarget } from './workspace-open-target.ts';
 
 const folder = (name: string) =>
   ({ uri: `marrovek-local://workspace/${name}`, workspace: { path: `/${name}` } }) as WorkspaceFolder;
 
 /** Names that end in "/" are folders. */
-async function open(names: readonly string[], preferredOpenPath?: string): Promise<string | undefined> {
+async function open(
+  names: readonly string[],
+  preferredOpenPath?: string,
+  kind: WorkspaceOpenIntent['kind'] = 'opened',
+): Promise<string | undefined> {
   const describe = (name: string): DataNode => ({
     id: name,
     path: name,
@@ -24,7 +29,7 @@ async function open(names: readonly string[], preferredOpenPath?: string): Promi
   };
   const intent = {
     id: '1',
-    kind: 'opened',
+    kind,
     workspacePath: '/one',
     ...(preferredOpenPath && { preferredOpenPath }),
   } as const;
@@ -44,4 +49,9 @@ test('a project opens with the wanted document, if it is one', async () => {
   expect(await open(['a.md', 'b.md', 'docs/'], 'b.md')).toBe('b.md');
   expect(await open(['a.md', 'b.md', 'docs/'], 'docs')).toBe('a.md');
   await expect(open(['a.md'], '../secret.md')).rejects.toThrow('traversal');
+});
+
+test('whoever asks for an entry of a project that is open gets that one or none', async () => {
+  expect(await open(['a.md', 'docs/'], 'docs', 'document')).toBe('docs/');
+  await expect(open(['a.md'], 'gone.md', 'document')).rejects.toThrow('gone.md');
 });

@@ -4,18 +4,23 @@ import { createWorkspaceResourceUri } from '#ui/core/resource-uri.ts';
 import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import type { WorkspaceOpenIntent } from '../projects/window-workspaces.ts';
 
-/** The first document to show in a project; null when there is none at the top level of a folder. */
+/**
+ * The first document to show in a project; null when there is none at the top level of a folder. Whoever wants a certain
+ * entry of a project that is open gets no other one.
+ */
 export async function resolveWorkspaceOpenTarget(
   dataPort: Pick<DataPort, 'listChildren' | 'resolveNode'>,
   folders: readonly WorkspaceFolder[],
-  { workspacePath, preferredOpenPath }: WorkspaceOpenIntent,
+  { kind, workspacePath, preferredOpenPath }: WorkspaceOpenIntent,
 ): Promise<DataNode | null> {
   const chosen = folders.find(({ workspace }) => workspace.path === workspacePath) ?? folders[0];
   if (!chosen) return null;
   if (preferredOpenPath !== undefined) {
     const resource = createWorkspaceResourceUri(chosen.uri, preferredOpenPath);
     const node = await dataPort.resolveNode?.(resource).catch(() => null);
-    if (node && isDocumentDataNode(node)) return node;
+    if (node && (kind === 'document' || isDocumentDataNode(node))) return node;
+    if (kind === 'document')
+      throw new Error(`ENOENT: no such file or directory, open '${preferredOpenPath}'`);
   }
   for (const { uri } of [chosen, ...folders.filter((folder) => folder !== chosen)]) {
     const entries = await dataPort.listChildren(uri).catch(() => []);

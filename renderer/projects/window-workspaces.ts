@@ -15,10 +15,10 @@ import {
 import { holdEditorRuntimeAdmission } from '#ui/documents/tasks/runtime-admission.ts';
 import { closeDocumentsOfLeavingFolders } from './close-documents-of-folders.ts';
 
-/** Asks the workbench to open a first document in a folder that was just opened. */
+/** Asks the workbench to open a first document in a folder that was just opened, or a certain one of a folder it shows. */
 export interface WorkspaceOpenIntent {
   readonly id: string;
-  readonly kind: 'restored' | 'opened' | 'created' | 'switched';
+  readonly kind: 'restored' | 'opened' | 'created' | 'switched' | 'document';
   readonly workspacePath: string;
   /** Relative to the folder. */
   readonly preferredOpenPath?: string;
@@ -32,7 +32,7 @@ export type WindowWorkspacesState =
       readonly context: WorkbenchWorkspaceContext;
       readonly workspace: WorkbenchWorkspace;
       readonly openIntent: WorkspaceOpenIntent | null;
-      /** Why the last change of the folders failed: most often a document could not be saved. */
+      /** Why the last change of the folders failed: most often a document could not be saved. Or what could not be shown. */
       readonly error: unknown;
     };
 
@@ -62,7 +62,7 @@ export interface WindowWorkspaces {
   /** The window tells why the work fails, until something else is tried. */
   readonly report: (work: Promise<unknown>) => void;
   readonly clearError: () => void;
-  readonly consumeIntent: (intentId: string) => void;
+  readonly consumeIntent: (intentId: string, error?: unknown) => void;
 }
 
 type Navigation = Partial<Pick<DesktopBridge, 'readProjectSessions'>> &
@@ -244,8 +244,8 @@ export function createWindowWorkspaces(
     goHome: () => goHome(),
     showDocument(folderPath: string, preferredOpenPath: string) {
       if (state.phase !== 'open') return;
-      // The project is known: only another of its documents is wanted.
-      setState({ ...state, openIntent: createIntent(folderPath, 'switched', { preferredOpenPath }) });
+      const openIntent = createIntent(folderPath, 'document', { preferredOpenPath });
+      setState({ ...state, openIntent, error: null });
     },
     forgetProject: (folderPath: string) =>
       forgetProject(folderPath).catch(async (reason: unknown) => {
@@ -253,9 +253,9 @@ export function createWindowWorkspaces(
       }),
     report,
     clearError: () => showError(null),
-    consumeIntent(intentId: string) {
+    consumeIntent(intentId: string, error?: unknown) {
       if (state.phase === 'open' && state.openIntent?.id === intentId)
-        setState({ ...state, openIntent: null });
+        setState({ ...state, openIntent: null, error: error ?? state.error });
     },
   });
 }
