@@ -73,6 +73,11 @@ test('an agent answers, asks, is stopped while it waits, and tells the conversat
   await expect(connect().open('gone')).rejects.toThrow('no longer available');
 });
 
+test('a conversation is gone, too, when the agent opens nothing in its place', async () => {
+  const { open } = prepareAgent(undefined, undefined, { environment: { TEST_HIDES_LOSS: '1' } })();
+  await expect(open('gone')).rejects.toMatchObject({ code: 'CONVERSATION_GONE' });
+});
+
 test('an agent knows which version of the application talks to it, and its programs for whom they work', async () => {
   const { open, texts, say, ended } = prepareAgent()();
   await open();

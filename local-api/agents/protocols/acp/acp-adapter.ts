@@ -248,6 +248,9 @@ export function createAcpAdapter(
       if (!isGoneSession(error, storedId)) throw error;
       throw conversationGone(label);
     }
+    // Some agents answer with nothing instead of an error.
+    const isEmpty = config === NO_CONFIG && replay.read().events.length === 0;
+    if (isEmpty && method === 'session/load') throw conversationGone(label);
   }
 
   const open: AgentAdapter['open'] = async (storedId, choices) => {
