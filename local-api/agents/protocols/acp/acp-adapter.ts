@@ -55,6 +55,8 @@ export interface AcpAdapterSettings {
   readonly writesItself?: boolean;
   /** What it runs of a project without a question, once it has something to do there. The user is asked first. */
   readonly findPlugIns?: (workspaceRoot: string) => Promise<readonly string[]>;
+  /** Its requests for permission have calls of their own, beside the ones that they are about. */
+  readonly asksApart?: boolean;
   /** Requests of its own with which this agent asks the user something. */
   readonly questionMethods?: readonly string[];
 }
@@ -100,7 +102,7 @@ export function createAcpAdapter(
 ): AgentAdapter {
   const { questionMethods = [] } = settings;
   const programs = createAgentPrograms({ id: namespace, displayName: label }, program, workspaceRoot);
-  const requests = createAcpRequests(label, onEvent);
+  const requests = createAcpRequests(label, onEvent, settings.asksApart);
   const files = createAcpFiles(workspaceRoot, () => turn?.references ?? []);
   const checkStored = createStoredCheck(isStored, onStored);
   const reminder = createInstructionReminder(() => loadProjectInstructions(workspaceRoot, INSTRUCTIONS));

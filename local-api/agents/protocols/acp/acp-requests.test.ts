@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { activitiesOf } from '../../test-conversation.ts';
 import { createLiveDisplay } from '../../transcript/live-display.ts';
 import { createAcpRequests } from './acp-requests.ts';
 import { createAcpTurn } from './acp-turn.ts';
@@ -31,6 +32,23 @@ test.for([
 
   const [approval] = display.get().approvals;
   expect(approval!.command ?? approval!.reason).toContain(shown);
+});
+
+const diff = { type: 'diff', path: 'notes.md', oldText: 'Sow', newText: 'Reap' };
+test.for([
+  ['accept', { kind: 'edit', content: [diff] }, ['completed']],
+  ['decline', { kind: 'edit', content: [diff] }, ['cancelled']],
+  ['accept', { kind: 'execute', rawInput: { command: 'rm notes.md' } }, []],
+] as const)('a question with a call of its own leaves none open: %s %j', async ([decision, call, ends]) => {
+  const display = createLiveDisplay();
+  const turn = createAcpTurn('turn');
+  display.apply(turn.event('turn.started', {}));
+  const requests = createAcpRequests('Agent', display.apply, true);
+  const toolCall = { toolCallId: 'approval-1', title: 'Notes', ...call };
+  const answer = requests.askPermission({ toolCall, options: [] }, turn);
+  requests.decide(display.get().approvals[0]!.requestId, decision);
+  await answer;
+  expect(activitiesOf(display.get()).map(({ status }) => status)).toEqual(ends);
 });
 
 test('whoever allows a command for the conversation allows no other one, also where only its description names it', async () => {

@@ -26,7 +26,7 @@ const MAX_TITLE = 300;
 const LOOKS = ['read', 'search', 'fetch'];
 type Settle<Answer> = (answer: Answer | null) => void;
 
-export function createAcpRequests(label: string, onEvent: (event: AgentEvent) => void) {
+export function createAcpRequests(label: string, onEvent: (event: AgentEvent) => void, asksApart = false) {
   const approvals = createOpenRequests<Settle<AgentApprovalDecision>>(label);
   const questions = createOpenRequests<Settle<readonly (readonly string[])[]>>(label);
   const allowed = createAllowedCalls();
@@ -39,9 +39,12 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     const options = recordsOf(request['options']);
     const offered = options.map((option) => option['kind']);
     // It may say more of the call than was told before, or only name it.
-    turn.receive({ ...toolCall, sessionUpdate: 'tool_call_update' }).forEach(onEvent);
+    const told = turn.receive({ ...toolCall, sessionUpdate: 'tool_call_update' });
     const { itemId, call } = turn.callOf(toolCall['toolCallId']);
-    const { input, kind, tool, paths } = call;
+    const { input, kind, tool, paths, changes } = call;
+    // Of a call that is only a question nothing shows but its changes: people see them before they decide.
+    const isSeen = !asksApart || changes.length > 0;
+    if (isSeen) told.forEach(onEvent);
     const title = call.title.trim();
     const isTitleAll = Object.keys(input).length === 0;
     const asked = {
@@ -50,7 +53,15 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
       isCommand: kind === 'command' && commandOf(input) !== null, // otherwise the description may be all that it says
       ...(kind === 'file-change' && { changedPath: paths.join('\n') }),
     };
-    if (allowed.has(asked)) return answerWith(chooseOption(options, 'acceptForSession'));
+    /** The agent never does. */
+    const tellEnd = (isAllowed: boolean) => {
+      const status = isAllowed ? 'completed' : 'cancelled';
+      if (asksApart && isSeen) onEvent(turn.event('activity.updated', { kind, status }, itemId));
+    };
+    if (allowed.has(asked)) {
+      tellEnd(true);
+      return answerWith(chooseOption(options, 'acceptForSession'));
+    }
     const answer = Promise.withResolvers<AgentApprovalDecision | null>();
     const requestId = approvals.add(answer.resolve);
     const fits = (decision: AgentApprovalDecision) =>
@@ -77,6 +88,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
     } as const;
     onEvent(turn.event('approval.requested', approval, itemId));
     const decision = await answer.promise;
+    tellEnd(decision === 'accept' || decision === 'acceptForSession');
     if (decision === 'acceptForSession') allowed.add(asked);
     return answerWith(decision ? chooseOption(options, decision) : undefined);
   }

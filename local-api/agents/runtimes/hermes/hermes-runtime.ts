@@ -21,6 +21,7 @@ export const HERMES_RUNTIME: AgentRuntime = {
   createAdapter: (options) =>
     createAcpAdapter(HERMES_RUNTIME, options, {
       args: ['acp'],
+      asksApart: true,
       // One that wants a terminal cannot be used here.
       chooseAuthentication: (methods) => {
         const method = methods.find(
