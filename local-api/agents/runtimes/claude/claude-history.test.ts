@@ -21,6 +21,10 @@ const result = (tool: string, content: string) => ({
 });
 const asked = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more });
 
+const unanswered = {
+  type: 'assistant',
+  message: { id: 'm6', model: '<synthetic>', content: [{ type: 'text', text: 'No response requested.' }] },
+};
 const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: '' } };
 const see = { type: 'text', text: 'See this' };
 
@@ -45,7 +49,8 @@ test('a saved conversation is told as it was, without what was taken back or nev
     ['h', 'g', { type: 'system', content: '<local-command-stdout>Nothing</local-command-stdout>' }],
     ['i', 'h', asked('A helper is told', { isSidechain: true })],
     ['j', 'h', asked('Last')],
-    ['l', 'j', { ...said('m5', 'No credit'), isApiErrorMessage: true }],
+    ['o', 'j', unanswered],
+    ['l', 'o', { ...said('m5', 'No credit'), isApiErrorMessage: true }],
     // This prompt was taken up by a run that had begun by itself.
     ['m', 'l', { type: 'attachment', attachment: { type: 'queued_command', prompt: [picture, see] } }],
     [

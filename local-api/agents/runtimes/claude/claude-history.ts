@@ -19,6 +19,8 @@ import { createClaudeTurn } from './claude-turn.ts';
 
 const MAX_LINE = 64 * 1024 * 1024;
 const INTERRUPTED = '[Request interrupted by user';
+/** Claude Code writes it itself where an answer never came. */
+const UNANSWERED = 'No response requested.';
 
 export async function readClaudeHistory(file: string): Promise<AgentHistoryRead> {
   const rows = await readRows(file);
@@ -126,6 +128,7 @@ function tellTurn(rows: readonly Fields[], tools: Map<string, ClaudeTool>): Agen
   const [first = {}] = rows;
   const turn = createClaudeTurn(`claude:${textOf(first['uuid'], 160)}`, tools);
   const said = rows.flatMap((row) => {
+    if (isUnanswered(row)) return [];
     const { message, toolUseResult, isApiErrorMessage, content, uuid } = row;
     if (isInterruption(row)) turn.interrupt();
     const output = /^<local-command-stdout>(.*)<\/local-command-stdout>$/su.exec(textOf(content))?.[1];
@@ -153,6 +156,11 @@ function sentWith(row: Fields): Partial<ToldPrompt> {
     pictures.map(({ source }) => ({ mime: textOf(fieldsOf(source)['media_type'], 160) })),
   );
   return { text, ...(references.length > 0 && { references }) };
+}
+
+function isUnanswered({ message }: Fields): boolean {
+  const { model, content } = fieldsOf(message);
+  return model === '<synthetic>' && resultText(content) === UNANSWERED;
 }
 
 function isInterruption({ type, message }: Fields): boolean {
