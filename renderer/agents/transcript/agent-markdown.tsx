@@ -1,5 +1,5 @@
 import { memo, use, useState, type ReactNode } from 'react';
-import Markdown, { type Components } from 'react-markdown';
+import Markdown, { defaultUrlTransform, type Components } from 'react-markdown';
 import gfm from 'remark-gfm';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -87,6 +87,7 @@ const Block = memo(({ text, definitions, isWhole }: BlockProps) => {
         remarkPlugins={PLUGINS}
         remarkRehypeOptions={NOTES}
         components={isWhole ? COMPONENTS : UNFINISHED}
+        urlTransform={addressOf}
       >
         {definitions === '' ? text : `${text}\n\n${definitions}`}
       </Markdown>
@@ -118,7 +119,16 @@ function Link({ href = '', children }: { href?: string | undefined; children?: R
 
 /** Agents also name the line, such as "src/total.ts:12" or "src/total.ts#L12". */
 function pathOfLink(href: string): string {
-  return decodeText(href.replace(/#.*$|(?::\d+)+$/u, ''));
+  return decodeText(withoutLine(href));
+}
+
+function withoutLine(href: string): string {
+  return href.replace(/#.*$|(?::\d+)+$/u, '');
+}
+
+/** Empty for what could do harm. A name with a line, such as "total.ts:12", only looks like a protocol. */
+function addressOf(href: string): string {
+  return defaultUrlTransform(href) || defaultUrlTransform(withoutLine(href));
 }
 
 function decodeText(text: string): string {

@@ -114,12 +114,15 @@ test('a link in an answer opens the file of the project that it names, and nothi
   const fileOpener = (path: string) => (path.startsWith('/') ? null : () => void opened.push(path));
   render(
     <ConversationContext value={{ ...NO_CONVERSATION, fileOpener }}>
-      <AgentMarkdown text="See [it](my%20notes/total.ts:12) and [that](/etc/passwd)." streaming={false} />
+      <AgentMarkdown
+        text="See [it](my%20notes/total.ts:12), [main](main.py:4) and [that](/etc/passwd)."
+        streaming={false}
+      />
     </ConversationContext>,
   );
-  await page.getByRole('link', { name: 'it' }).click();
-  expect(opened).toEqual(['my notes/total.ts']);
-  expect(page.getByRole('link').elements()).toHaveLength(1);
+  for (const name of ['it', 'main']) await page.getByRole('link', { name }).click();
+  expect(opened).toEqual(['my notes/total.ts', 'main.py']);
+  expect(page.getByRole('link').elements()).toHaveLength(2);
 });
 
 test('nothing that an agent writes loads a page, a picture or the end of the window', async () => {
