@@ -10,6 +10,7 @@ import type {
   WorkbenchItemContribution,
   WorkbenchItemPresentation,
 } from '#ui/auxiliary-workbench/workbench-item.ts';
+import { getAgentBrand } from '#ui/kit/agent-brands/agent-brand-catalog.ts';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { relativeHostPath } from './host-path.ts';
@@ -102,7 +103,8 @@ export function ConversationPane({
   const known = useSyncExternalStore(agents.subscribe, agents.getSnapshot);
   const agent = known.find(({ id }) => id === runtimeId);
   const { displayName: ownName, version = '' } = snapshot?.runtime ?? {};
-  const agentName = agent?.label ?? ownName ?? context.snapshot.title;
+  const brand = getAgentBrand(runtimeId); // of one that is no longer installed
+  const agentName = agent?.label ?? ownName ?? brand?.displayName ?? context.snapshot.title;
   const { runningTurnId = null, turn = null } = snapshot?.display ?? {};
   const edits = useTurnEdits(desktop, {
     rootPath: project.rootPath,
