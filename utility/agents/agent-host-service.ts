@@ -92,12 +92,11 @@ export function createAgentHostService(host: ItemHost, appVersion: string): Item
     return { sessions: [], nextCursor: null, ...page, sourceScopeId };
   }
 
-  async function changeStored(...[change, request]: AgentHostCalls['changeStored']): Promise<void> {
+  async function deleteStored(request: AgentHostCalls['deleteStored'][0]): Promise<void> {
     const { runtimeId, providerSessionId, sourceScopeId, ...place } = request;
     const runtime = findRuntime(runtimeId);
     assertHistorySourceScope(runtime.historySource(place.program.environment), sourceScopeId);
     const agent = lookInto(runtime, place);
-    if (change === 'archive') return agent.archiveConversation?.(providerSessionId);
     if (!agent.deleteConversation) throw new Error(`${runtime.displayName} deletes no conversations.`);
     await agent.deleteConversation(providerSessionId);
   }
@@ -105,7 +104,7 @@ export function createAgentHostService(host: ItemHost, appVersion: string): Item
   const methods: { readonly [Name in keyof AgentHostCalls]: (...args: AgentHostCalls[Name]) => unknown } = {
     start,
     discover,
-    changeStored,
+    deleteStored,
     snapshot: () => require().conversation.snapshot(),
     command: (request) => require().turns.dispatch(request),
     compact: () => require().turns.compact(),

@@ -19,9 +19,8 @@ export interface AgentHostCalls {
       readonly cursor: string | null;
     },
   ];
-  /** Has the agent do so with its own copy of a conversation, likewise. */
-  changeStored: [
-    'delete' | 'archive',
+  /** Has the agent delete its own copy of a conversation, likewise. */
+  deleteStored: [
     Pick<ConversationStart, 'program' | 'workspaceRoot'> &
       Pick<ConversationRecord, 'runtimeId' | 'providerSessionId' | 'sourceScopeId'>,
   ];
@@ -41,7 +40,7 @@ export interface FoundConversations extends AgentHistoryPage {
 export interface AgentHostAnswers {
   start: AgentSessionSnapshot;
   discover: FoundConversations;
-  changeStored: void;
+  deleteStored: void;
   snapshot: AgentSessionSnapshot;
   command: void;
   compact: void;

@@ -80,8 +80,6 @@ export interface AgentAdapter {
   listConversations?(cursor: string | null): Promise<AgentHistoryPage>;
   /** Has the agent delete what it keeps of one, for an adapter that opens none. */
   deleteConversation?(providerSessionId: string): Promise<void>;
-  /** Puts it into the agent's own archive, likewise. */
-  archiveConversation?(providerSessionId: string): Promise<void>;
   /** The agent has taken the prompt. Events of the turn may come before the answer. */
   startTurn(input: AgentTurnInput): Promise<{ readonly turnId: string }>;
   steerTurn?(input: {

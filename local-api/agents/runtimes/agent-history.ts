@@ -13,11 +13,6 @@ export interface AgentHistoryPage {
   readonly nextCursor: string | null;
   /** The agent deletes them when it is asked to. */
   readonly isDeletable?: boolean;
-  /**
-   * Names the moment of which this is a part of the whole list. When all pages are of one, whatever they do not name is
-   * gone. No agent of today can say it.
-   */
-  readonly snapshotId?: string;
 }
 
 interface StoredSession {

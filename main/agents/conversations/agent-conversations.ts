@@ -170,25 +170,21 @@ export function startAgentConversations(setup: AgentConversationsSetup): void {
         const known = await catalog.list(rootPath, { cursor, includeArchived });
         return { sessions: known.sessions.map(describeSession), nextCursor: known.nextCursor };
       }
-      const { page, whole } = await stores.discover(runtimeId, cursor ?? null, operation);
-      const found = await catalog.addFound(runtimeId, rootPath, page, whole);
+      const page = await stores.discover(runtimeId, cursor ?? null, operation);
+      const found = await catalog.addFound(runtimeId, rootPath, page);
       const listed = found.filter((record) => isListed(record, includeArchived));
       return { sessions: listed.map(describeSession), nextCursor: page.nextCursor };
     }),
-    archiveAgentSession: answer('agent:session-archive', async (request, operation) => {
-      const { sessionId, isArchived, archiveNative = false } = request;
-      await endSession(sessionId, operation.context);
-      const record = await catalog.find(sessionId, operation.context.rootPath);
-      if (!record) return;
-      if (archiveNative && isArchived) await stores.changeCopy('archive', record, operation);
-      catalog.archive(sessionId, isArchived);
+    archiveAgentSession: answer('agent:session-archive', async ({ sessionId, isArchived }, { context }) => {
+      await endSession(sessionId, context);
+      if (await catalog.find(sessionId, context.rootPath)) catalog.archive(sessionId, isArchived);
     }),
     deleteAgentSession: answer('agent:session-delete', async (request, operation) => {
       const { sessionId, deleteNative = false } = request;
       await endSession(sessionId, operation.context);
       const record = await catalog.find(sessionId, operation.context.rootPath);
       if (!record) return;
-      if (deleteNative) await stores.changeCopy('delete', record, operation); // when that fails, it stays listed
+      if (deleteNative) await stores.deleteCopy(record, operation); // when that fails, it stays listed
       catalog.remove(sessionId, deleteNative);
     }),
     pickAgentWorkspaceReferences: answer('agent:reference-pick-workspace', references.pick),

@@ -34,19 +34,3 @@ test('a list that leads back into itself ends with a failure', async () => {
   await look('a');
   await expect(look('b')).rejects.toMatchObject({ code: 'HISTORY_CURSOR_LOOP' });
 });
-
-test('only pages of one moment, from the first to the last, are all that an agent has', async () => {
-  const look = lookInto();
-  let moment = 'one';
-  answer.mockImplementation(({ cursor }) => ({
-    sessions: [{ providerSessionId: `${cursor}` }],
-    nextCursor: cursor === null ? 'rest' : null,
-    snapshotId: moment,
-  }));
-  expect((await look('rest')).whole).toBeNull();
-  expect((await look(null)).whole).toBeNull();
-  expect((await look('rest')).whole?.ids).toEqual(new Set(['null', 'rest']));
-  await look(null);
-  moment = 'two';
-  expect((await look('rest')).whole).toBeNull();
-});

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import type { AgentHostCalls, FoundConversations } from '#local-api/agents/conversation/agent-host-calls.ts';
+import type { FoundConversations } from '#local-api/agents/conversation/agent-host-calls.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { RunningItemsOptions } from '../../item-hosts/running-items.ts';
 import { createUtilityHost, type UtilityHost } from '../../item-hosts/utility-host.ts';
 import type { ProjectOperation } from '../../projects/sessions/project-operation-registry.ts';
 import { callAgentHost } from './call-agent-host.ts';
 import type { KnownPrograms } from './known-programs.ts';
-import type { WholeList } from './conversation-catalog.ts';
 import type { StoredConversation } from './stored-conversation.ts';
 
 interface StoresOptions extends Pick<RunningItemsOptions<never, never>, 'runtime' | 'module' | 'hosts'> {
@@ -16,18 +15,13 @@ interface StoresOptions extends Pick<RunningItemsOptions<never, never>, 'runtime
 
 /** One walk through the list of an agent. */
 interface Scan {
-  readonly beganAt: string;
   readonly cursors: Set<string>;
-  /** What the agent has listed by now. */
-  readonly ids: Set<string>;
-  /** As long as all pages are of one moment; null when nobody can say so. */
-  snapshotId: string | null | undefined;
   /** Of the page that is read. */
   end: () => void;
 }
 
 const DISCOVER_MS = 15_000;
-const CHANGE_MS = 30_000;
+const DELETE_MS = 30_000;
 
 /** What the agents themselves keep of conversations. Each look takes a process of its own, which is gone after it. */
 export function createAgentStores({ appVersion, runtime, module, hosts, programs }: StoresOptions) {
@@ -62,25 +56,12 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
     }
   }
 
-  function noteListed(scan: Scan, page: FoundConversations): void {
-    for (const { providerSessionId } of page.sessions) scan.ids.add(providerSessionId);
-    const snapshotId = page.snapshotId ?? null;
-    const isSame = scan.snapshotId === undefined || scan.snapshotId === snapshotId;
-    scan.snapshotId = isSame ? snapshotId : null;
-  }
-
   /** Whoever looks anew no longer waits for an earlier look. */
   function scanFor(key: string, cursor: string | null): Scan {
     const known = scans.get(key);
     if (cursor !== null && known) return known;
     known?.end();
-    const scan: Scan = {
-      beganAt: new Date().toISOString(),
-      cursors: new Set(),
-      ids: new Set(),
-      snapshotId: cursor === null ? undefined : null, // else its beginning is missing
-      end: () => {},
-    };
+    const scan: Scan = { cursors: new Set(), end: () => {} };
     scans.set(key, scan);
     return scan;
   }
@@ -91,7 +72,7 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
       runtimeId: string,
       cursor: string | null,
       operation: ProjectOperation,
-    ): Promise<{ readonly page: FoundConversations; readonly whole: WholeList | null }> {
+    ): Promise<FoundConversations> {
       const { ownerId, rootPath } = operation.context;
       const key = `${ownerId}/${runtimeId}/${rootPath}`;
       const scan = scanFor(key, cursor);
@@ -110,22 +91,16 @@ export function createAgentStores({ appVersion, runtime, module, hosts, programs
       if (nextCursor !== null && (nextCursor === cursor || scan.cursors.has(nextCursor))) {
         throw codedError('HISTORY_CURSOR_LOOP', 'Native history cursor did not advance. Refresh history.');
       }
-      noteListed(scan, page);
       if (nextCursor !== null) scan.cursors.add(nextCursor);
-      const isWhole = nextCursor === null && scan.snapshotId !== null;
-      return { page, whole: isWhole ? { ids: scan.ids, beganAt: scan.beganAt } : null };
+      return page;
     },
-    /** Has the agent do so with its own copy. */
-    async changeCopy(
-      change: AgentHostCalls['changeStored'][0],
-      conversation: StoredConversation,
-      operation: ProjectOperation,
-    ): Promise<void> {
+    /** Has the agent delete its own copy. */
+    async deleteCopy(conversation: StoredConversation, operation: ProjectOperation): Promise<void> {
       const { runtimeId, providerSessionId, sourceScopeId, workspaceRoot } = conversation;
       const program = await programs.find(runtimeId);
       const scope = sourceScopeId !== undefined && { sourceScopeId };
       const request = { runtimeId, providerSessionId, ...scope, program, workspaceRoot };
-      await look(operation, (host) => callAgentHost(host, 'changeStored', [change, request], CHANGE_MS));
+      await look(operation, (host) => callAgentHost(host, 'deleteStored', [request], DELETE_MS));
     },
   });
 }

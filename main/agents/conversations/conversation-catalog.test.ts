@@ -83,15 +83,6 @@ test('a conversation that its agent has lost is listed again when the agent tell
   expect((await catalog.list('/project')).sessions).toMatchObject([{ sessionId: '0', title: '0' }]);
 });
 
-test('what a whole list of an agent lacks is gone, but for what has changed meanwhile', async () => {
-  const catalog = openCatalog();
-  for (const id of ['1', '2', '3', '5']) catalog.keep(record(id));
-  catalog.keep({ ...record('4'), sourceScopeId: 'local:elsewhere' });
-  const whole = { ids: new Set(['native-1']), beganAt: dayOf(4) };
-  await catalog.addFound('aster', '/project', found([]), whole);
-  expect(await titlesOf(catalog)).toEqual(['5', '4', '1']);
-});
-
 test('an archived conversation stays in the archive, whoever goes on with it', async () => {
   const catalog = openCatalog();
   catalog.keep(record('1'));

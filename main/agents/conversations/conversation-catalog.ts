@@ -23,15 +23,11 @@ export interface ConversationCatalog {
   /** Newest first, a page at a time. */
   list(rootPath: string, page?: CatalogQuery): Promise<CatalogPage>;
   keep(record: ConversationRecord): void;
-  /**
-   * Takes up what an agent keeps itself, and was never opened here. Answers what can be opened of it. What a whole list
-   * lacks is gone.
-   */
+  /** Takes up what an agent keeps itself, and was never opened here. Answers what can be opened of it. */
   addFound(
     runtimeId: string,
     rootPath: string,
     page: FoundConversations,
-    whole?: WholeList | null,
   ): Promise<readonly StoredConversation[]>;
   /** Going on with it, or finding it again, does not bring it back. */
   archive(sessionId: string, isArchived: boolean): void;
@@ -41,12 +37,6 @@ export interface ConversationCatalog {
   miss(sessionId: string): void;
   /** Completes when all is on the disk. */
   flush(): Promise<void>;
-}
-
-/** All that an agent has at one moment. */
-export interface WholeList {
-  readonly ids: ReadonlySet<string>;
-  readonly beganAt: string;
 }
 
 export interface CatalogQuery {
@@ -164,12 +154,7 @@ export function createConversationCatalog(filePath: string, formerPath: string):
         });
       });
     },
-    async addFound(
-      runtimeId: string,
-      rootPath: string,
-      page: FoundConversations,
-      whole: WholeList | null = null,
-    ) {
+    async addFound(runtimeId: string, rootPath: string, page: FoundConversations) {
       const { sessions, sourceScopeId, isDeletable = false } = page;
       const place = { runtimeId, workspaceRoot: rootPath, sourceScopeId };
       const ofAgent = [...(await records).values()].filter(
@@ -197,12 +182,8 @@ export function createConversationCatalog(filePath: string, formerPath: string):
         };
       });
       const news = found.filter((each) => !isDeepStrictEqual(each, known.get(each.sessionId)));
-      const gone = ofAgent.filter((record) => whole && isGone(record, place, whole));
-      const lost = { availability: 'unavailable', unavailableAt: new Date().toISOString() } as const;
-      for (const each of [...news, ...gone.map((record) => ({ ...record, ...lost }))]) {
-        known.set(each.sessionId, each);
-      }
-      if (news.length + gone.length > 0) schedule();
+      for (const each of news) known.set(each.sessionId, each);
+      if (news.length > 0) schedule();
       return found.filter((each) => !each.removedAt);
     },
     archive: (sessionId: string, isArchived: boolean) =>
@@ -231,16 +212,6 @@ async function readList(file: string, name: string, newest: number): Promise<rea
 export function isListed(record: StoredConversation, includeArchived: boolean): boolean {
   const isThere = !record.removedAt && record.availability === 'available';
   return isThere && (includeArchived || !record.archivedAt);
-}
-
-/** One that has changed since the agent began to list may be missing for that. */
-function isGone(
-  record: StoredConversation,
-  { sourceScopeId }: Pick<StoredConversation, 'sourceScopeId'>,
-  { ids, beganAt }: WholeList,
-): boolean {
-  const isMeant = record.sourceScopeId === sourceScopeId && record.availability === 'available';
-  return isMeant && !record.archivedAt && !ids.has(record.providerSessionId) && record.updatedAt < beganAt;
 }
 
 /** The agent may keep it in two places: those are two. */

@@ -107,8 +107,8 @@ const REQUESTS = {
   'agent:session-compact': { sessionId: id },
   /** Whole, or what came before a turn. */
   'agent:session-fork': { sessionId: id, beforeTurnId: ifGiven(id) },
-  /** Or takes it out of the archive again. With `archiveNative` the agent archives what it keeps of it, if it can. */
-  'agent:session-archive': { sessionId: id, isArchived: yesOrNo, archiveNative: ifGiven(yesOrNo) },
+  /** Or takes it out of the archive again. */
+  'agent:session-archive': { sessionId: id, isArchived: yesOrNo },
   /** With `deleteNative` the agent deletes what it keeps of it, too. */
   'agent:session-delete': { sessionId: id, deleteNative: ifGiven(yesOrNo) },
   /** A page of those that are known here, or of those that this agent keeps. */
