@@ -184,6 +184,6 @@ function startsAlike(
 /** It decides how far the lines of an item are indented. */
 function getItemPrefix({ from }: SyntaxNode, doc: Text): string {
   const line = doc.lineAt(from);
-  const end = /^(?:[-*+]|\d+[.)])\s*/.exec(line.text.slice(from - line.from))?.[0].length ?? 0;
+  const end = /^\s*(?:[-*+]|\d+[.)])\s*/.exec(line.text.slice(from - line.from))?.[0].length ?? 0;
   return line.text.slice(0, from - line.from + end);
 }

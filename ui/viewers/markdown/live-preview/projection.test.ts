@@ -213,3 +213,12 @@ test('what git writes below a conflict ends a quote, and the text behind it stay
   const quoted = describeDrawing(create(text)).filter((each) => each.includes('cm-md-blockquote'));
   expect(quoted).toEqual([expect.stringMatching(/^0-0 /)]);
 });
+
+test('an item hides its marker and its box also where it is indented further than it has to be', () => {
+  const hidden = describeDrawing(create('- a\n    - [ ] b')).filter((each) => each.includes('Hidden'));
+  expect(hidden).toEqual([
+    expect.stringMatching(/^0-2 /),
+    expect.stringMatching(/^10-14 /),
+    expect.stringMatching(/^4-10 /),
+  ]);
+});

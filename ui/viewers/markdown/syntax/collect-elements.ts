@@ -113,18 +113,20 @@ function readHeading(level: number): ReadNode {
   };
 }
 
-/** Its mark and one space, and what begins a box. */
-const ITEM_START = /^([-*+]|\d+[.)])( ?)\s*(\[?)/;
+/** What indents it further than it has to be, its mark and one space, and what begins a box. */
+const ITEM_START = /^(\s*)([-*+]|\d+[.)])( ?)\s*(\[?)/;
 
 /** A task is two elements: the item, and the line with its checkbox. */
 function readListItem({ from, to }: SyntaxNodeRef, { doc }: EditorState): readonly MarkdownElement[] {
-  const [, mark = '', space = '', box] = ITEM_START.exec(doc.sliceString(from, from + 20)) ?? [];
-  const textFrom = from + mark.length + space.length;
+  const [, indentation = '', mark = '', space = '', box] =
+    ITEM_START.exec(doc.sliceString(from, from + 20)) ?? [];
+  const markFrom = from + indentation.length;
+  const textFrom = markFrom + mark.length + space.length;
   const item: MarkdownElement = {
     kind: 'list',
     from,
     to,
-    markerRanges: [{ from, to: textFrom }],
+    markerRanges: [{ from: markFrom, to: textFrom }],
     contentRange: { from: Math.min(textFrom, to), to },
   };
   if (!box) return [item];
