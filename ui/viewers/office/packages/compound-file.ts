@@ -4,8 +4,9 @@
  */
 
 const HEADER = { sectorShift: 30, directory: 48, smallTable: 60, moreTable: 68, table: 76, tableLength: 109 };
-const ENTRY = { length: 128, nameLength: 64, kind: 66, start: 116, size: 120 };
-const ROOT = 5;
+const ENTRY = { length: 128, nameLength: 64, before: 68, after: 72, firstChild: 76, start: 116, size: 120 };
+/** The number of the entry that holds all others. */
+const ROOT = 0;
 /** A shorter stream lies in the sectors of 64 bytes that the root has. */
 const SMALL = { most: 4096, shift: 6 };
 /** Numbers from here on are no sectors. */
@@ -15,7 +16,10 @@ export function isCompoundFile(bytes: Uint8Array): boolean {
   return [0xd0, 0xcf, 0x11, 0xe0].every((byte, index) => bytes[index] === byte);
 }
 
-/** By their names. Only those that are asked for are put together. */
+/**
+ * By their names in small letters, since programs differ there. What lies in a folder is left out: it belongs to a
+ * document that somebody has inserted. Only those that are asked for are put together.
+ */
 export function openCompoundFile(bytes: Uint8Array): ReadonlyMap<string, () => Uint8Array> {
   const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const shift = data.getUint16(HEADER.sectorShift, true);
@@ -47,6 +51,7 @@ export function openCompoundFile(bytes: Uint8Array): ReadonlyMap<string, () => U
     let at = 0;
     for (let sector = first; at < joined.length && sector < NO_SECTOR; sector = getNext(sector)) {
       const start = getStart(sector);
+      if (start >= source.length) throw new Error('The file is not complete.');
       joined.set(source.subarray(start, start + Math.min(2 ** bits, joined.length - at)), at);
       at += 2 ** bits;
     }
@@ -61,16 +66,20 @@ export function openCompoundFile(bytes: Uint8Array): ReadonlyMap<string, () => U
   }
   const directory = readStream(directoryStart, length);
   const entries = new DataView(directory.buffer);
+  const read = (entry: number, field: number) => entries.getUint32(entry * ENTRY.length + field, true);
+  const root = readStream(read(ROOT, ENTRY.start), read(ROOT, ENTRY.size));
   const streams = new Map<string, () => Uint8Array>();
-  let root: Uint8Array | null = null;
-  for (let at = 0; at < directory.length; at += ENTRY.length) {
+  // Each entry names up to two others of its folder.
+  const found = new Set([read(ROOT, ENTRY.firstChild)]);
+  for (const entry of found) {
+    if (entry >= directory.length / ENTRY.length) continue;
+    found.add(read(entry, ENTRY.before)).add(read(entry, ENTRY.after));
+    const at = entry * ENTRY.length;
     const nameBytes = Math.max(0, entries.getUint16(at + ENTRY.nameLength, true) - 2);
     const name = new TextDecoder('utf-16le').decode(directory.subarray(at, at + nameBytes));
-    const first = entries.getUint32(at + ENTRY.start, true);
-    const size = entries.getUint32(at + ENTRY.size, true);
-    if (entries.getUint8(at + ENTRY.kind) === ROOT) root = readStream(first, size);
-    streams.set(name, () => {
-      if (size >= SMALL.most || !root) return readStream(first, size);
+    const [first, size] = [read(entry, ENTRY.start), read(entry, ENTRY.size)];
+    streams.set(name.toLowerCase(), () => {
+      if (size >= SMALL.most) return readStream(first, size);
       const smallTable = readStream(data.getUint32(HEADER.smallTable, true), root.length / 16);
       const small = new DataView(smallTable.buffer);
       const getNext = (sector: number) => small.getUint32(4 * sector, true);

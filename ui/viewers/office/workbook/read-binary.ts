@@ -62,11 +62,11 @@ function parse(bytes: Uint8Array): { readonly book: WorkBook; readonly views: re
   try {
     if (!isCompoundFile(bytes)) return { book: library.read(bytes, { ...READING }), views: [] };
     const streams = openCompoundFile(bytes);
-    if (streams.has('EncryptedPackage')) throw passwordNeeded();
+    if (streams.has('encryptedpackage')) throw passwordNeeded();
     // A text may have workbooks in it.
-    const content = streams.has('WordDocument')
+    const content = streams.has('worddocument')
       ? undefined
-      : (streams.get('Workbook') ?? streams.get('Book'))?.();
+      : (streams.get('workbook') ?? streams.get('book'))?.();
     if (!content) throw codedError('NO_WORKBOOK', 'This file holds no workbook.');
     return { book: parseStream(content, { ...READING, type: 'buffer' }), views: readBinaryViews(content) };
   } catch (error) {

@@ -106,6 +106,23 @@ test.each<BookType>(['biff8', 'xlsb', 'ods', 'xlml'])(
   },
 );
 
+test('an old workbook shows its own sheets beside what was inserted, and is refused where a part of it is missing', async () => {
+  const contentOf = (name: string) => {
+    const book = utils.book_new();
+    const rows = Array.from({ length: 1000 }, (_, index) => [index]);
+    utils.book_append_sheet(book, utils.aoa_to_sheet(rows), name);
+    const file = write(book, { bookType: 'biff8', type: 'buffer' }) as Uint8Array;
+    return CFB.find(CFB.read(file, { type: 'buffer' }), '/Workbook')!.content;
+  };
+  const container = CFB.utils.cfb_new();
+  CFB.utils.cfb_add(container, '/WORKBOOK', contentOf('Own'));
+  CFB.utils.cfb_add(container, '/MBD1/Workbook', contentOf('Inserted'));
+  CFB.utils.cfb_add(container, '/MBD2/WordDocument', contentOf('Inserted'));
+  const file = Uint8Array.from(CFB.write(container) as number[]);
+  expect((await read(file.buffer)).sheets).toMatchObject([{ name: 'Own', totalVisibleRows: 1000 }]);
+  await expect(read(file.slice(0, file.length / 2).buffer)).rejects.toThrow('not complete');
+});
+
 test('a page of the web under the name of a workbook keeps its numbers as they are written', async () => {
   const table = '<html><table><tr><td>Weiß</td><td>12,5</td></tr></table></html>';
   const { sheets } = await read(new TextEncoder().encode(table).buffer);
