@@ -1,6 +1,7 @@
 import { parseAsync, renderDocument, type Options } from 'docx-preview';
 import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PREVIEW_CLASS_NAME } from './sanitize-word.ts';
 import { completeWordXml } from './complete-word-xml.ts';
+import { takeKnownPictures } from './known-pictures.ts';
 import { markWordFields } from './word-fields.ts';
 import { readWordFonts } from './word-fonts.ts';
 import { numberWordLists } from './word-lists.ts';
@@ -55,7 +56,9 @@ async function draw(
   signal: AbortSignal,
   pageStarts?: ReadonlySet<number>,
 ): Promise<WordPages & { readonly isDivided: boolean }> {
-  const model = (await parseAsync(bytes.slice(0), OPTIONS)) as WordModel; // it may change what it reads
+  const parse = async (input: ArrayBuffer) => (await parseAsync(input, OPTIONS)) as WordModel;
+  // It may change what it reads.
+  const model = await parse(bytes.slice(0)).catch(async () => parse(await takeKnownPictures(bytes)));
   await answerWindow(signal);
   completeWordXml(model);
   const { body } = model.documentPart;
