@@ -2,6 +2,7 @@ import { buildPresentation, renderSlide, type PresentationData } from '@aiden0z/
 import { codedError } from '#shared/coded-error.ts';
 import { applyOfficeCjkFontFallbacks } from '../fonts.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
+import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
 import { replaceSignFont } from '../word/word-letters.ts';
 import { readDeckFiles } from './deck-files.ts';
@@ -70,13 +71,7 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
   };
 }
 
-/** Stands for pictures that lie elsewhere, or in a format that no browser knows. */
-const MISSING_PICTURE = {
-  path: 'ppt/media/missing-picture.svg',
-  content: `<svg xmlns="http://www.w3.org/2000/svg" viewBox="-48 -48 96 96" fill="none" stroke="#8a8a8a" stroke-width="2">
-<rect x="-4800" y="-4800" width="9600" height="9600" fill="#ededed" stroke="none"/>
-<rect x="-16" y="-12" width="32" height="24" rx="3"/><circle cx="-7" cy="-4" r="2.5"/><path d="m-12 12 14-13 14 12"/></svg>`,
-};
+const MISSING_PICTURE_PATH = 'ppt/media/missing-picture.svg';
 
 /**
  * What lies outside would be fetched as soon as its slide is drawn, and tell a stranger who reads this; even the target
@@ -84,7 +79,7 @@ const MISSING_PICTURE = {
  * what they stand for.
  */
 function replaceTargets({ slides, layouts, masters, media }: PresentationData): ReadonlyMap<string, string> {
-  media.set(MISSING_PICTURE.path, new TextEncoder().encode(MISSING_PICTURE.content));
+  media.set(MISSING_PICTURE_PATH, new TextEncoder().encode(MISSING_PICTURE));
   const hrefs = new Map<string, string>();
   for (const { rels } of [...slides, ...layouts.values(), ...masters.values()]) {
     for (const [id, { type, target, targetMode }] of rels) {
@@ -95,7 +90,7 @@ function replaceTargets({ slides, layouts, masters, media }: PresentationData): 
         hrefs.set(name, link.href);
         rels.set(id, { type, target: name, targetMode: 'External' });
       } else if (type.endsWith('/image') && (isOutside || /\.wmf$/i.test(target))) {
-        rels.set(id, { type, target: MISSING_PICTURE.path });
+        rels.set(id, { type, target: MISSING_PICTURE_PATH });
       } else if (isOutside) rels.delete(id);
     }
   }
