@@ -1,16 +1,17 @@
 import type { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
-import { findHiddenCuts } from './cut-formats.ts';
+import { findHiddenCuts, skipMarksAtEnds } from './cut-formats.ts';
 
 /** What is copied or dragged means elsewhere what it means here: with the hidden marks around it, and no half of them. */
 export const markdownCopiedText = EditorView.clipboardOutputFilter.of((text, state) => {
   const { main, ranges } = state.selection;
   const isSelection = ranges.length === 1 && text === state.sliceDoc(main.from, main.to);
-  return isSelection && !main.empty ? readMeaning(state, main.from, main.to) : text;
+  return isSelection && !main.empty ? readMeaning(state) : text;
 });
 
-function readMeaning(state: EditorState, from: number, to: number): string {
+function readMeaning(state: EditorState): string {
+  const { from, to } = skipMarksAtEnds(state, state.selection.main);
   const first = state.doc.lineAt(from);
   const last = state.doc.lineAt(to);
   const areLines = first.number < last.number;

@@ -62,6 +62,17 @@ export function findHiddenCuts(state: EditorState, start: number, end: number): 
   return findCutFormats(state, start, end, (_, cut) => isHidden(state, cut));
 }
 
+/** Whoever selects what stands beside a bold word may also have got marks of the word, but none of its letters. */
+export function skipMarksAtEnds(state: EditorState, selection: SourceRange): SourceRange {
+  let { from, to } = selection;
+  const formats = findHiddenCuts(state, from, to);
+  for (const { cut, other } of formats) if (other.from < cut.from && cut.from === from) from = cut.to;
+  for (const { cut, other } of formats.toReversed()) {
+    if (other.from > cut.from && cut.to === to) to = cut.from;
+  }
+  return { from, to };
+}
+
 function isHidden(state: EditorState, { from, to }: SourceRange): boolean {
   let isFound = false;
   state.field(markdownProjectionField, false)?.atomicRanges.between(from, to, (start, end) => {

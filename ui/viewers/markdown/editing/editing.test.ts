@@ -1,17 +1,19 @@
 import { EditorState, type TransactionSpec } from '@codemirror/state';
-import type { EditorView } from '@codemirror/view';
+import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
 import { buildMarkdownBlockMoveTransaction, moveMarkdownBlock } from '../block-tools/move-block.ts';
 import { markdownLanguageExtension } from '../editor/language.ts';
 import { markdownProjectionExtension } from '../live-preview/projection.ts';
 import { getMarkdownFeatureComposition } from '../plans/feature-composition.ts';
+import { markdownCopiedText } from './copied-text.ts';
 import { markdownEditingKeymap } from './keymap.ts';
 import { markdownPastedLines } from './pasted-lines.ts';
 
 const extensions = [
   markdownLanguageExtension(getMarkdownFeatureComposition('marro-gfm')),
   markdownProjectionExtension,
+  markdownCopiedText,
   markdownPastedLines,
 ];
 
@@ -146,6 +148,9 @@ test.each([
   ['|- one\n- two|', ['Mod-b', 'Mod-b'], '- |one\n- two|'],
   ['one |two\n\nthr|ee', ['Mod-i', 'Mod-i'], 'one |two\n\nthr|ee'],
   ['see do|cs', ['Mod-k'], 'see [docs](|)'],
+  // the hidden end of a format is no text
+  ['**Note:|** text| end', ['Mod-k'], '**Note:**[ text](|) end'],
+  ['**Note:|** text| end', ['Mod-b'], '**Note:** **|text|** end'],
 ] as const)('%j and %j', (before, keys, after) => {
   expect(press(before, ...keys)).toBe(after);
 });
@@ -178,6 +183,20 @@ test.each([
   const state = parse(text);
   const paste = { ...state.replaceSelection(pasted), userEvent: 'input.paste' };
   expect(print(state.update(paste).state)).toBe(result);
+});
+
+test.each([
+  // nothing of a format whose text stays where it is
+  ['**Note:|** text| end', 'see|', 'see text|'],
+  ['a [link|](b.md) text| end', 'see|', 'see text|'],
+  ['a| text **|bold** end', 'see|', 'see text |'],
+])('what is copied from %j is the same in %j', (from, to, result) => {
+  const source = parse(from);
+  let text = source.sliceDoc(source.selection.main.from, source.selection.main.to);
+  for (const filter of source.facet(EditorView.clipboardOutputFilter)) text = filter(text, source);
+  const place = parse(to);
+  const paste = { ...place.replaceSelection(text), userEvent: 'input.paste' };
+  expect(print(place.update(paste).state)).toBe(result);
 });
 
 test('an item that is dragged before another one stays beside it', () => {

@@ -10,7 +10,7 @@ import { findDrawnBlock } from '../blocks/block-edges.ts';
 import type { MarkdownElement, SourceRange } from '../contract/elements.ts';
 import type { MarkdownFormatCommand } from '../markdown-format-events.ts';
 import { getMarkdownElementsInRange } from '../syntax/collect-elements.ts';
-import { findCutFormats } from './cut-formats.ts';
+import { findCutFormats, skipMarksAtEnds } from './cut-formats.ts';
 import { readListPrefix, readQuotePrefix } from './line-shapes.ts';
 
 type InlineFormat = MarkdownFormatCommand | 'inlineCode';
@@ -42,7 +42,7 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
   return ({ state, dispatch }) => {
     const { main, ranges } = state.selection;
     if (state.readOnly || ranges.length > 1) return false;
-    const range = main.empty ? getWordAround(state, main.head) : { from: main.from, to: main.to };
+    const range = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
     const empty = range.from === range.to ? findEmptyMarks(state, range.from, FORMATS[format]) : null;
     if (empty) {
       dispatch(state.update({ changes: empty, userEvent: 'delete' }));
@@ -77,7 +77,7 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
 export const wrapMarkdownLink: Command = ({ state, dispatch }) => {
   const { main, ranges } = state.selection;
   if (state.readOnly || ranges.length > 1) return false;
-  const { from, to } = main.empty ? getWordAround(state, main.head) : main;
+  const { from, to } = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
   if (from === to) return false;
   dispatch(
     state.update({
