@@ -7,10 +7,10 @@ import { findHiddenCuts, skipMarksAtEnds } from './cut-formats.ts';
 export const markdownCopiedText = EditorView.clipboardOutputFilter.of((text, state) => {
   const { main, ranges } = state.selection;
   const isSelection = ranges.length === 1 && text === state.sliceDoc(main.from, main.to);
-  return isSelection && !main.empty ? readMeaning(state) : text;
+  return isSelection && !main.empty ? readCopiedText(state) : text;
 });
 
-function readMeaning(state: EditorState): string {
+export function readCopiedText(state: EditorState): string {
   const { from, to } = skipMarksAtEnds(state, state.selection.main);
   const first = state.doc.lineAt(from);
   const last = state.doc.lineAt(to);

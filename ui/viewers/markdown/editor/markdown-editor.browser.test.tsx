@@ -475,6 +475,22 @@ test.each([
   expect(editor.text).toBe(after);
 });
 
+test.each([
+  ['- a\n- b c\n\n> d e\n\nf', 'c', 'e'],
+  ['> a b\n\nc [d e](f.md) g', 'b', 'e'],
+])('what is cut from %j comes back as it was where it is pasted at once', async (text, first, last) => {
+  const { view } = await open(`${text}‸`);
+  const [anchor, head] = [text.indexOf(first), text.indexOf(last)];
+  view.dispatch({ selection: { anchor, head }, userEvent: 'select' });
+  const clipboardData = new DataTransfer();
+  view.contentDOM.dispatchEvent(
+    new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }),
+  );
+  expect(view.state.doc.toString()).not.toBe(text);
+  paste(view, clipboardData.getData('text/plain'));
+  expect(view.state.doc.toString()).toBe(text);
+});
+
 test('a selected block stays when a key means the window, and goes for what is pasted', async () => {
   const editor = await open('a‸\n```\nb\n```\nc');
   await userEvent.keyboard('{Delete}{Alt>}f{/Alt}');

@@ -42,6 +42,7 @@ import { markdownEditingKeymap } from '../editing/keymap.ts';
 import { markdownJoinedFormats } from '../editing/joined-formats.ts';
 import { markdownJoinedLines } from '../editing/joined-lines.ts';
 import { markdownPastedAddress } from '../editing/pasted-address.ts';
+import { markdownPastedBack } from '../editing/pasted-back.ts';
 import { markdownPastedLines } from '../editing/pasted-lines.ts';
 import { markdownRichPaste } from '../editing/rich-paste.ts';
 import { repeatedPressSelection } from '../live-preview/repeated-press.ts';
@@ -127,6 +128,7 @@ function createLivePreview(features: MarkdownFeatureComposition): Extension {
     markdownJoinedLines,
     markdownCutFormats,
     markdownCopiedText,
+    markdownPastedBack,
     markdownPastedLines,
     markdownJoinedFormats,
     markdownRichPaste,
