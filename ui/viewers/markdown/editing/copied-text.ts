@@ -2,12 +2,15 @@ import type { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { findHiddenCuts, skipMarksAtEnds } from './cut-formats.ts';
+import { rememberCopiedText } from './pasted-lines.ts';
 
 /** What is copied or dragged means elsewhere what it means here: with the hidden marks around it, and no half of them. */
 export const markdownCopiedText = EditorView.clipboardOutputFilter.of((text, state) => {
   const { main, ranges } = state.selection;
   const isSelection = ranges.length === 1 && text === state.sliceDoc(main.from, main.to);
-  return isSelection && !main.empty ? readCopiedText(state) : text;
+  const copied = isSelection && !main.empty ? readCopiedText(state) : text;
+  rememberCopiedText(state, main.from, copied);
+  return copied;
 });
 
 export function readCopiedText(state: EditorState): string {

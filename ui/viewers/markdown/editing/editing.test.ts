@@ -186,6 +186,11 @@ test.each([
 });
 
 test.each([
+  // further items and quoted lines stay beside the first one
+  ['- one |two\n- three|\n- four', '- one |\n- four', '- one two\n- three|\n- four'],
+  ['> a |b\n> c|', '> a |', '> a b\n> c|'],
+  ['> a |b\n\nc|', '> a |', '> a b\n\nc|'],
+  ['- a |b\n\n  c\n- d|', '- x\n  - y |', '- x\n  - y b\n\n    c\n  - d|'],
   // nothing of a format whose text stays where it is
   ['**Note:|** text| end', 'see|', 'see text|'],
   ['a [link|](b.md) text| end', 'see|', 'see text|'],

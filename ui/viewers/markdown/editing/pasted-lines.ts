@@ -35,6 +35,18 @@ interface Place {
   readonly textFrom: number;
 }
 
+interface CopiedText extends Pick<Place, 'inside' | 'beside'> {
+  readonly text: string;
+}
+
+/** What was copied last, when it began within a line: its other lines still have what stands before them there. */
+let lastCopied: CopiedText | null = null;
+
+export function rememberCopiedText(state: EditorState, from: number, text: string): void {
+  const { isSource, textFrom, inside, beside } = readPlace(state, from);
+  lastCopied = isSource || from <= textFrom || !text.includes('\n') ? null : { text, inside, beside };
+}
+
 export const markdownPastedLines = EditorState.transactionFilter.of((transaction) => {
   const userEvent = findWayOfBroughtText(transaction);
   return (userEvent && fitLines(transaction, userEvent)) || transaction;
@@ -56,8 +68,11 @@ function fitLines(
   if (!given || inserted.length > 1 || isMovedNowhere) return null;
 
   const place = readPlace(state, given.from);
-  const pasted = place.isSource ? given : { ...given, insert: leaveQuotes(given.insert, place.inside) };
-  const fitted = placeBeside(state, pasted, place) ?? placeInside(state, pasted, place);
+  const copied = !place.isSource && lastCopied?.text === given.insert ? lastCopied : null;
+  const isReady = place.isSource || copied !== null;
+  const pasted = isReady ? given : { ...given, insert: leaveQuotes(given.insert, place.inside) };
+  const fitted =
+    (copied ? null : placeBeside(state, pasted, place)) ?? placeInside(state, pasted, place, copied);
   if (fitted.insert === given.insert && fitted.from === given.from) return null;
   const edited = state.changes([...removed, fitted]);
   const head = edited.mapPos(given.to, 1);
@@ -132,16 +147,31 @@ function placeInside(
   state: EditorState,
   { from, to, insert }: Insertion,
   { isSource, sign, textFrom, inside, beside }: Place,
+  copied: CopiedText | null,
 ): Insertion {
   const text = removeIndentation(insert);
   const hasLines = !isSource && insert.includes('\n');
-  const isBehindText = hasLines && isBlock(text) && from > textFrom;
+  const isBehindText = hasLines && !copied && isBlock(text) && from > textFrom;
   const prefix = isBehindText && ITEM.test(text) && sign ? beside : inside;
   const isBeforeText = hasTextBehind(state, to);
   const endsLine = insert.endsWith('\n') || (hasLines && isBeforeText && BLOCK_END.test(insert));
   const lines = (isBehindText ? `\n${text}` : insert).replace(/\n$/, '');
   const hasNextLine = endsLine && (isBeforeText || inside === ''); // else it would hold nothing but marks
-  return { from, to, insert: addPrefix(lines, prefix) + (hasNextLine ? `\n${prefix}` : '') };
+  const fitted = copied ? changePlace(lines, copied, { inside, beside }) : addPrefix(lines, prefix);
+  return { from, to, insert: fitted + (hasNextLine ? `\n${prefix}` : '') };
+}
+
+/** Lines in the same item are in this one now, those beside it are beside this one, and all others stay what they are. */
+function changePlace(text: string, old: CopiedText, place: Pick<Place, 'inside' | 'beside'>): string {
+  const [first, ...others] = text.split('\n');
+  const change = (line: string) => {
+    for (const side of ['inside', 'beside'] as const) {
+      if (line === old[side].trimEnd()) return place[side].trimEnd();
+      if (line.startsWith(old[side])) return place[side] + line.slice(old[side].length);
+    }
+    return line;
+  };
+  return [first, ...others.map(change)].join('\n');
 }
 
 /** What was in a quote elsewhere is in this one now, not in one more. */
