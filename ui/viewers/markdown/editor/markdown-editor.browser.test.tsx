@@ -343,6 +343,25 @@ test('a task can be ticked beside the handle that moves it', async () => {
   expect(editor.text).toBe('- [ ] ‸a\n- [x] b');
 });
 
+test.each(['<b c.md>', "b'c.md"])('a link opens a file with the name %s', async (href) => {
+  const target = {
+    exists: true,
+    path: 'b',
+    candidatePaths: ['b'],
+    unreadFolders: [],
+    name: 'b',
+    heading: null,
+  };
+  const openWikiLink = vi.fn<() => void>();
+  const environment = {
+    linkGraph: { revision: 1, resolveMarkdownLink: () => target },
+    linkCommands: { openWikiLink },
+  } as never;
+  await open(`[a](${href})\n‸`, 900, { environment });
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{Control>}{Enter}{/Control}');
+  expect(openWikiLink).toHaveBeenCalledOnce();
+});
+
 test('a link to a heading of another document leads there as soon as that is open', async () => {
   const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'b' };
   const resolveWikiLink = () => ({ ...target, heading: 'There' });

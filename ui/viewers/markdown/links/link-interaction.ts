@@ -28,9 +28,11 @@ export function resolveMarkdownHrefInteraction(
 ): MarkdownLinkInteraction {
   const target = href.trim();
   return unlessEdited(context, () => {
-    if (!isSafeHref(target)) return unavailable('unsafe');
+    const isExternal = isExternalMarkdownHref(target);
+    // The name of a file may hold blanks and quotes: it is looked up, and never opened as an address.
+    if (!isSafeHref(isExternal || target === '' ? target : `./${target}`)) return unavailable('unsafe');
     if (target.startsWith('#')) return fragmentInteraction(target, context);
-    if (isExternalMarkdownHref(target)) {
+    if (isExternal) {
       return context.linkCommands.openExternalUrl
         ? { action: 'navigate', kind: 'external', resolvedTarget: null }
         : unavailable('missing-capability');
