@@ -148,8 +148,8 @@ const closeRevealedSource: Command = ({ state, dispatch }) => {
 };
 
 /**
- * An item takes along what it holds, and a paragraph goes as a whole: by one line it would become a part of the next. A
- * line goes past a drawn block, and a block at the caret goes as a whole.
+ * An item takes along what it holds, and stays in its list. A paragraph goes as a whole, and so does a quote from its edge:
+ * by one line it would take in the text beside it. A line goes past a drawn block, and a block at the caret goes as a whole.
  */
 const moveWholeBlock =
   (direction: 'up' | 'down'): Command =>
@@ -159,8 +159,8 @@ const moveWholeBlock =
     const group = selection.main.empty ? getMarkdownMovableBlockGroup(view.state, selection.main.head) : null;
     const isItem = group?.areItems === true && group.blocks[group.sourceIndex]!.from === line.from;
     if (isItem && moveMarkdownBlock(direction)(view)) return true;
-    if (group && !group.areItems && isInParagraph(view.state, line)) {
-      moveMarkdownBlock(direction)(view);
+    if (group && isBoundToBlock(view.state, line, direction)) {
+      if (!group.areItems) moveMarkdownBlock(direction)(view);
       return true;
     }
     const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
@@ -170,12 +170,14 @@ const moveWholeBlock =
     return true;
   };
 
-function isInParagraph(state: EditorState, { to }: Line): boolean {
-  const node = closestNode(
+/** In a paragraph, and where the next line lies outside of its list or quote. */
+function isBoundToBlock(state: EditorState, { from, to }: Line, direction: 'up' | 'down'): boolean {
+  const block = closestNode(
     syntaxTree(state).resolveInner(to, -1),
     ({ parent }) => parent?.name === 'Document',
   );
-  return node?.name === 'Paragraph';
+  if (!block) return false;
+  return block.name === 'Paragraph' || (direction === 'up' ? block.from >= from : block.to <= to);
 }
 
 /** The task at the caret is done, or isn't any more. */

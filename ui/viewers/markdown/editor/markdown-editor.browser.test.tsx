@@ -482,6 +482,9 @@ test.each([
   ['a\n‸\n---', 'xy{Backspace}{Backspace}', 'a\n‸\n---'],
   // tasks and links by keys
   ['- [ ] ‸a', '{Control>}{Enter}{/Control}', '- [x] ‸a'],
+  // a list takes in nothing from below it
+  ['- a\n- b‸\n\nc', '{Alt>}{ArrowDown}{/Alt}', '- a\n- b‸\n\nc'],
+  ['- a\n- b\n  - c‸\n\nd', '{Alt>}{ArrowDown}{/Alt}', '- a\n- b\n  - c‸\n\nd'],
   // formulas and HTML are passed like all blocks
   ['a‸\n\n$$\nb\n$$\n\nc', '{ArrowDown}{ArrowDown}{Enter}z', 'a\n\n$$\nz‸b\n$$\n\nc'],
   ['a\n\n<p>b</p>\n\nc‸', '{ArrowUp}{ArrowUp}{ArrowUp}z', 'a\nz‸\n<p>b</p>\n\nc'],
