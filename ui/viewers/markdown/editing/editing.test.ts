@@ -141,6 +141,11 @@ test.each([
   ['a **bold**|', ['Mod-b'], 'a **bold|**'],
   ['**wo|rd**', ['Mod-i'], '***wo|rd***'],
   ['***wo|rd***', ['Mod-b'], '*wo|rd*'],
+  // marks in code would be a part of it
+  ['say `pa|th|s` now', ['Mod-b'], 'say **|`paths`|** now'],
+  ['say `pa|ths` now', ['Mod-b', 'Mod-b'], 'say `pa|ths` now'],
+  ['say `pa|ths` now', ['Mod-k'], 'say [`paths`](|) now'],
+  ['say `pa|th|s` now', ['Mod-e'], 'say pa|th|s now'],
   ['a | b', ['Mod-b'], 'a **|** b'],
   ['| bold |', ['Mod-b'], ' **|bold|** '],
   ['a |b **c| d** e', ['Mod-b'], 'a **|b c|** d e'],

@@ -42,7 +42,7 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
   return ({ state, dispatch }) => {
     const { main, ranges } = state.selection;
     if (state.readOnly || ranges.length > 1) return false;
-    const range = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
+    const range = getChosenText(state);
     const empty = range.from === range.to ? findEmptyMarks(state, range.from, FORMATS[format]) : null;
     if (empty) {
       dispatch(state.update({ changes: empty, userEvent: 'delete' }));
@@ -75,9 +75,8 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
 }
 
 export const wrapMarkdownLink: Command = ({ state, dispatch }) => {
-  const { main, ranges } = state.selection;
-  if (state.readOnly || ranges.length > 1) return false;
-  const { from, to } = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
+  if (state.readOnly || state.selection.ranges.length > 1) return false;
+  const { from, to } = getChosenText(state);
   if (from === to) return false;
   dispatch(
     state.update({
@@ -205,6 +204,16 @@ function passMarks(state: EditorState, caret: number, format: InlineFormat): Tra
   const place = caret - closing.length;
   const isBehind = before.endsWith(closing) && !/^[\p{L}\p{N}]/u.test(after) && endsAt(state, place);
   return isBehind ? state.update({ selection: { anchor: place }, userEvent: 'select' }) : null;
+}
+
+/** What is selected, or the word at the caret. Code goes as a whole: marks in it would be a part of the code. */
+function getChosenText(state: EditorState): SourceRange {
+  const { main } = state.selection;
+  const { from, to } = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
+  const code = getMarkdownElementsInRange(state, from, to).find(
+    (element) => element.kind === 'inlineCode' && element.from < from && to < element.to,
+  );
+  return code ? { from: code.from, to: code.to } : { from, to };
 }
 
 /** Empty where no word is. */
