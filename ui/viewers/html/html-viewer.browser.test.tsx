@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import HtmlViewer from './html-viewer.tsx';
 
-test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
-  const content = '<!doctype html><p>Boats</p>';
+async function open(content: string) {
   const storage = createTextStorage(content, async () => ({ ok: true, version: '2' }));
   const { document: opened, session } = await openText(storage, 'page.html');
   const context = {
@@ -25,8 +24,25 @@ test('a page that a program writes in two steps can be edited as it looks after 
   );
   const findEdited = () => document.querySelector('.html-edited-page[data-ready="true"]');
   await expect.poll(findEdited).not.toBeNull();
+  return { session, findEdited };
+}
+
+test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
+  const content = '<!doctype html><p>Boats</p>';
+  const { session, findEdited } = await open(content);
   session.reconcileExternalBaseline(`${content}<ma`, '3');
   await expect.element(page.getByRole('alert')).toBeVisible();
   session.reconcileExternalBaseline(`${content}<main></main>`, '4');
   await expect.poll(findEdited).not.toBeNull();
 });
+
+test.each(['transform: translate(50%, 50%)', 'transform: scale(1.1)', 'scale: 1.05'])(
+  'a text with %s can be written on',
+  async (style) => {
+    await open(`<!doctype html><h1 style="${style}">Boats</h1>`);
+    await userEvent.click(
+      page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText('Boats'),
+    );
+    await expect.element(page.getByRole('textbox')).toHaveValue('Boats');
+  },
+);

@@ -50,10 +50,15 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     };
   }
 
+  /** Not where it is only moved, or grows a little below the pointer: that ends when an input lies over it. */
   function isTransformed(element) {
+    const isAbout = (value, goal) => Math.abs(value - goal) < 0.15;
     for (let each = element; each; each = each.parentElement) {
       const { transform, rotate, scale, zoom } = getComputedStyle(each);
-      if (transform !== 'none' || rotate !== 'none' || scale !== 'none' || zoom !== '1') return true;
+      const [x, y = x] = scale === 'none' ? [1] : scale.split(' ').map(Number);
+      const { a, b, c, d, is2D } = new DOMMatrix(transform);
+      const isUpright = is2D && isAbout(a * x, 1) && isAbout(d * y, 1) && isAbout(b, 0) && isAbout(c, 0);
+      if (!isUpright || rotate !== 'none' || zoom !== '1') return true;
     }
     return false;
   }
@@ -134,6 +139,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     { capture: true, passive: true },
   );
   addEventListener('resize', measure);
+  addEventListener('transitionend', measure);
   document.fonts.addEventListener('loadingdone', measure);
 
   function patch({ id, kind, name, value, lineBreaks }) {
