@@ -27,6 +27,9 @@ async function open(content: string) {
   return { session, findEdited };
 }
 
+const press = async (text: string) =>
+  userEvent.click(page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText(text));
+
 test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
   const content = '<!doctype html><p>Boats</p>';
   const { session, findEdited } = await open(content);
@@ -46,3 +49,17 @@ test.each(['transform: translate(50%, 50%)', 'transform: scale(1.1)', 'scale: 1.
     await expect.element(page.getByRole('textbox')).toHaveValue('Boats');
   },
 );
+
+test.each([
+  ['display: grid; place-content: center', /^42px 0px 0px 1\d\d/],
+  ['direction: rtl; border: 10px solid', /^10px 10px 0px$/],
+  ['line-height: 40px; padding: 5px; text-align: center', /^5px 5px 0px$/],
+])('a text stays where it is while it is written: %s', async (style, padding) => {
+  await open(
+    `<!doctype html><p style="margin: 0; width: 400px; height: 100px; font: 16px/16px monospace; ${style}">Boat</p>`,
+  );
+  await press('Boat');
+  const field = page.getByRole('textbox');
+  await expect.element(field).toBeVisible();
+  expect(getComputedStyle(field.element()).padding).toMatch(padding);
+});

@@ -32,6 +32,7 @@ const STYLE_NAMES = [
   'width',
   'height',
   'margin',
+  'direction',
 ] as const;
 
 /** The element that was chosen on the page; places count from the frame's corner. */

@@ -379,6 +379,7 @@ function textStyle({ styles }: HtmlSelectionMessage) {
     fontSize: styles.fontSize ?? '16px',
     fontWeight: styles.fontWeight ?? 'normal',
     lineHeight: styles.lineHeight ?? 'normal',
+    direction: styles.direction as 'ltr',
     textAlign: styles.textAlign as 'left',
     padding: styles.padding ?? '0',
     color: styles.color ?? 'inherit',

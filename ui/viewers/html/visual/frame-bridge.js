@@ -15,7 +15,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     'textAlign',
   ].concat(
     ['letterSpacing', 'fontStyle', 'textTransform', 'textDecoration', 'padding', 'borderRadius'],
-    ['width', 'height', 'margin'],
+    ['width', 'height', 'margin', 'direction'],
   );
   const targets = new Map(
     [...document.querySelectorAll(`[${MARK}]`)].map((each) => [each.getAttribute(MARK), each]),
@@ -63,6 +63,27 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     return false;
   }
 
+  /** From the edges of the element to its text, wherever that stands in it. */
+  function paddingOf(element, box, style) {
+    const text = document.createRange();
+    text.selectNodeContents(element);
+    const [line] = text.getClientRects();
+    if (!line) return style.padding;
+    const { left, right } = text.getBoundingClientRect();
+    const leading = (Number.parseFloat(style.lineHeight) || line.height) - line.height;
+    const readEdge = (side) =>
+      Number.parseFloat(style[`padding${side}`]) + Number.parseFloat(style[`border${side}Width`]);
+    const [start, end] = style.direction === 'rtl' ? ['right', 'left'] : ['left', 'right'];
+    const side = { start, end }[style.textAlign] ?? style.textAlign;
+    const paddings = [
+      line.top - box.top - leading / 2,
+      side === 'right' ? box.right - right : readEdge('Right'),
+      0,
+      side === 'left' ? left - box.left : readEdge('Left'),
+    ];
+    return paddings.map((padding) => `${Math.max(0, padding)}px`).join(' ');
+  }
+
   function tell(reason, edit = false, at = null) {
     if (!isEnabled || !selected?.isConnected) return;
     const box = selected.getBoundingClientRect();
@@ -76,7 +97,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
       rect: { x, y, width, height },
       ...(at && { anchor: { x: at.clientX, y: at.clientY, width: 0, height: 0 } }),
       clip: clipOf(selected, box),
-      styles: { ...styles, transformed: isTransformed(selected) },
+      styles: { ...styles, padding: paddingOf(selected, box, style), transformed: isTransformed(selected) },
     });
   }
   const measure = () => {
