@@ -63,3 +63,11 @@ test.each([
   await expect.element(field).toBeVisible();
   expect(getComputedStyle(field.element()).padding).toMatch(padding);
 });
+
+test('what is searched for is not written into the page', async () => {
+  await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await expect.element(page.getByRole('textbox')).toHaveFocus();
+  await userEvent.keyboard('{Control>}f{/Control}');
+  expect(document.activeElement?.localName).toBe('iframe');
+});

@@ -282,7 +282,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
         if (isUndo || (ctrlKey && /^y$/i.test(key))) {
           event.preventDefault();
           moveHistory(isUndo && !shiftKey ? 'undo' : 'redo');
-        } else if (key === 'Escape' || (key === 'Enter' && (ctrlKey || metaKey))) {
+        } else if (key === 'Escape' || (/^(?:enter|f)$/i.test(key) && (ctrlKey || metaKey))) {
+          // What somebody searches for is not written into the page.
           dismiss();
           frame.current?.focus();
         }
