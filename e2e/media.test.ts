@@ -21,6 +21,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   write('torn.pdf', makePdf().slice(0, 60));
   write('words.pdf', 'These are words.');
   write('film.mp4', 'no film');
+  write('heard.mp4', makeSilence()); // as a film whose pictures can't be decoded
   const application = await startApplication({ folder, arguments: [project] });
   const page = await application.window();
   const open = (name: string) => page.getByRole('treeitem', { name }).click();
@@ -75,7 +76,11 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await open('words');
   await page.getByText('This file isn’t a PDF.').waitFor();
 
+  await open('heard');
+  await page.locator('video').waitFor();
+  await page.getByText('MarroVek can’t show this video.').waitFor();
   await open('film');
+  await page.locator('video').waitFor({ state: 'detached' });
   await page.getByText('MarroVek can’t show this video.').waitFor();
   await page.getByRole('button', { name: 'Open in default app' }).click();
   await vi.waitUntil(() => application.opened().some(({ target }) => target.endsWith('film.mp4')));

@@ -74,6 +74,8 @@ interface MediaReport {
   readonly isReady: boolean;
   readonly onReady: () => void;
   readonly onFailure: () => void;
+  /** It plays, but nothing of it can be seen. */
+  readonly onUnseen: () => void;
 }
 
 /** Around an element that loads the file itself. Another address begins anew. */
@@ -81,9 +83,11 @@ export function MediaSurface({ kind, document, openExternalFile, fileUrl, childr
   const { t } = useLocalization();
   const [readyUrl, setReadyUrl] = useState<string | null>(null);
   const [failedUrl, setFailedUrl] = useState<string | null>(null);
-  if (failedUrl === fileUrl) {
-    return <ResourceUnavailable kind={kind} document={document} openExternalFile={openExternalFile} />;
-  }
+  const [unseenUrl, setUnseenUrl] = useState<string | null>(null);
+  const unavailable = (
+    <ResourceUnavailable kind={kind} document={document} openExternalFile={openExternalFile} />
+  );
+  if (failedUrl === fileUrl) return unavailable;
   const isReady = readyUrl === fileUrl;
   return (
     <div
@@ -97,7 +101,9 @@ export function MediaSurface({ kind, document, openExternalFile, fileUrl, childr
         isReady,
         onReady: () => setReadyUrl(fileUrl),
         onFailure: () => setFailedUrl(fileUrl),
+        onUnseen: () => setUnseenUrl(fileUrl),
       })}
+      {unseenUrl === fileUrl && unavailable}
     </div>
   );
 }

@@ -10,7 +10,7 @@ export function VideoResourceViewer(props: ResourceViewerProps): ReactNode {
     <ResourcePreviewState {...props} kind="video">
       {(fileUrl) => (
         <MediaSurface {...props} kind="video" fileUrl={fileUrl}>
-          {({ onReady, onFailure }) => (
+          {({ onReady, onFailure, onUnseen }) => (
             // The address stands on the player itself: told the type of a telephone's film, the browser doesn't try it.
             // oxlint-disable-next-line jsx-a11y/media-has-caption -- a file of the user's own
             <video
@@ -21,7 +21,11 @@ export function VideoResourceViewer(props: ResourceViewerProps): ReactNode {
               preload="auto"
               onLoadedMetadata={restoreTime}
               onTimeUpdate={keepTime}
-              onLoadedData={() => requestAnimationFrame(onReady)} // a film that stands still tells of no frame
+              onLoadedData={({ currentTarget }) => {
+                // Of a film that it can't decode the browser plays the sound, and tells of no failure.
+                if (currentTarget.videoWidth === 0) onUnseen();
+                requestAnimationFrame(onReady); // a film that stands still tells of no frame
+              }}
               onError={onFailure}
             >
               {t('editor.resource.unsupported.video')}
