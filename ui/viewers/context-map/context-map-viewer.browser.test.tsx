@@ -155,3 +155,24 @@ test('the keyboard reaches folders outside the view, and opens them', async () =
   expect(canvas.scrollLeft).toBe(0);
   await vi.waitFor(() => expect(JSON.parse(disk.text).layout.expanded).toEqual(['Plans']));
 });
+
+test.each(['layered', 'canvas'])(
+  'what lies in a folder at the edge is seen when that opens: %s',
+  async (layout) => {
+    await open({ text: emptyMap() }, layout);
+    const folder = card('Open ⁨Plans⁩');
+    await expect.element(folder).toBeVisible();
+    const canvas = document.querySelector('.folder-relationship-canvas')!;
+    const { right, bottom } = canvas.getBoundingClientRect();
+    const [x = 0, y = 0] = placeOf('Open ⁨Plans⁩');
+    const move = { deltaX: x - right + 60.5, deltaY: y - bottom + 60.5 };
+    canvas.dispatchEvent(new WheelEvent('wheel', { ...move, cancelable: true, bubbles: true }));
+    await vi.waitFor(() => expect(placeOf('Open ⁨Plans⁩')[0]).toBeGreaterThan(right - 100));
+    await folder.click();
+    await vi.waitFor(() => {
+      const places = ['one.md', 'two.md'].map(placeOf);
+      expect(Math.max(...places.map(([left = 0]) => left))).toBeLessThan(right);
+      expect(Math.max(...places.map(([, top = 0]) => top))).toBeLessThan(bottom);
+    });
+  },
+);

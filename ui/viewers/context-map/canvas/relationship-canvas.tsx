@@ -22,7 +22,7 @@ import { bundleLinks, findLinked, isAtOrIn } from './line-bundles.ts';
 import { FocusedLines, MapLines } from './map-lines.tsx';
 import { RelationshipNode, RelationshipGroup } from './relationship-nodes.tsx';
 import { useShownNodes } from './use-shown-nodes.ts';
-import { useMapView } from './use-map-view.ts';
+import { useMapView, type MapView } from './use-map-view.ts';
 import { useMovingNodes } from './use-moving-nodes.ts';
 import { useNodeDrag } from './use-node-drag.ts';
 import { MIN_SCALE } from './wheel-gesture.ts';
@@ -153,9 +153,26 @@ export function RelationshipCanvas({
     const [old, next] = [before.center ?? CORNER, scene.center ?? CORNER];
     const keep = (axis: 'x' | 'y'): number =>
       last[axis] + (from[axis] - old[axis]) * last.scale - (to[axis] - next[axis]) * scale;
-    show({ ...last, x: keep('x'), y: keep('y'), scale });
+    const inPlace = { ...last, x: keep('x'), y: keep('y'), scale };
+    const shift = openFolders.has(path!) ? bringEntriesInside(path!, inPlace) : CORNER;
+    show({ ...inPlace, x: inPlace.x + shift.x, y: inPlace.y + shift.y });
     keepFocus(path!);
-    return { x: from.x - to.x, y: from.y - to.y };
+    return { x: from.x - to.x + shift.x / scale, y: from.y - to.y + shift.y / scale };
+  }
+
+  /** How far the view has to move until all that lies in the folder is seen. What has no room stays where it is. */
+  function bringEntriesInside(path: string, from: MapView): ScenePoint {
+    const nodes = scene.nodes.filter(({ node }) => isAtOrIn(node.path, path));
+    const measure = (axis: 'x' | 'y', side: 'width' | 'height', size: number): number => {
+      const corner = from[axis] + (scene.center ? size / 2 - scene.center[axis] * from.scale : 0);
+      const places = nodes
+        .flatMap(({ frame, [axis]: place }) => (frame ? [frame[axis], frame[axis] + frame[side]] : place))
+        .map((place) => corner + place * from.scale);
+      const [start, end] = [Math.min(...places), Math.max(...places)];
+      return end - start > size - 2 * FOCUS_MARGIN ? 0 : bringInside(start, end, 0, size);
+    };
+    const { clientWidth, clientHeight } = canvas.current!;
+    return { x: measure('x', 'width', clientWidth), y: measure('y', 'height', clientHeight) };
   }
 
   /** Another button stands for the folder now. */
