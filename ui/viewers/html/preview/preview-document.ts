@@ -9,7 +9,8 @@ import {
 import { SAFE_HTML_PREVIEW_CSP } from '#shared/files/html-preview-policy.ts';
 import { toLoadableAddress } from '../../../core/loadable-address.ts';
 import type { MarkdownHtmlTrustMode } from '../../markdown-workspace.ts';
-import { escapeHtmlAttribute } from '../source/escape-html.ts';
+import { escapeHtmlAttribute, escapeHtmlText } from '../source/escape-html.ts';
+import { parsePage } from '../source/parse-page.ts';
 import { attribute, isHtmlElement } from '../source/source-index.ts';
 import { getHtmlPreviewInteractionCss } from './interaction-css.ts';
 
@@ -26,7 +27,7 @@ export function buildHtmlPreviewDocument(
   fileUrl: string | null,
   trustMode: MarkdownHtmlTrustMode,
 ): string {
-  const document = parse(text);
+  const document = parsePage(text) ?? parse(`<pre>${escapeHtmlText(text)}</pre>`);
   const isSafe = trustMode !== 'localTrusted';
   let ownBase: string | null = null;
   let head: Tree.Element | null = null;

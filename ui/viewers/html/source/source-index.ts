@@ -1,5 +1,6 @@
 import type { ChangeDesc, EditorState } from '@codemirror/state';
-import { defaultTreeAdapter as tree, html, parse, type DefaultTreeAdapterTypes as Tree } from 'parse5';
+import { defaultTreeAdapter as tree, html, type DefaultTreeAdapterTypes as Tree } from 'parse5';
+import { parsePage } from './parse-page.ts';
 import { isPlainText } from './seen-text.ts';
 
 /**
@@ -68,13 +69,22 @@ interface Candidate extends Place {
 /** Finds what of a page can be edited on it, and where that stands in its source. */
 export function parseHtmlSource(text: string, path: string): HtmlSourceIndex {
   const errors: string[] = [];
-  const document = parse(text, {
+  const document = parsePage(text, {
     sourceCodeLocationInfo: true,
     scriptingEnabled: true,
     onParseError({ code }) {
       if (errors.length < MAX_ERRORS) errors.push(code);
     },
   });
+  if (!document) {
+    return {
+      tree: tree.createDocument(),
+      targets: new Map(),
+      nodes: new Map(),
+      baseHref: null,
+      editable: false,
+    };
+  }
   const candidates: Candidate[] = [];
   const starts = new Map<number, number>();
   let count = 0;
