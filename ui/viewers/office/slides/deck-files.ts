@@ -61,7 +61,8 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
   };
 }
 
-const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"]*"|'[^']*'|[^"'>])*/g;
+/** It ends before the next tag: an open quote in a comment must not reach into the colour behind it. */
+const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"<]*"|'[^'<]*'|[^"'<>])*/g;
 
 /**
  * A colour goes into a style as it is written. None may bring an address with it, or come out of an entity: the format

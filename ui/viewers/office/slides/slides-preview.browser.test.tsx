@@ -76,11 +76,13 @@ test('slides fill their place, keys and swipes lead through them, and a newer fi
 
 test('nothing outside is fetched, however it is hidden, and only links for people open', async () => {
   const address = (name: string) => new URL(`/spy-${name}.png`, location.href).href;
-  const colour = `000), url(${address('colour')}), linear-gradient(#000`;
+  const colour = (name: string) => `val="000), url(${address(name)}), linear-gradient(#000"`;
+  const background = (first: string) =>
+    `<p:bg><p:bgPr><a:gradFill><a:gsLst><a:gs pos="0">${first}</a:gs><a:gs pos="100000"><a:srgbClr val="FFFFFF"/></a:gs></a:gsLst><a:lin ang="0"/></a:gradFill></p:bgPr></p:bg>`;
   const { find, showsSlide, openExternalUrl } = await show(
     await makePresentation([
       {
-        background: `<p:bg><p:bgPr><a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="${colour}"/></a:gs><a:gs pos="100000"><a:srgbClr val="FFFFFF"/></a:gs></a:gsLst><a:lin ang="0"/></a:gradFill></p:bgPr></p:bg>`,
+        background: background(`<a:srgbClr ${colour('colour')}/>`),
         shapes: [
           ...['picture', 'link'].map(makePictureShape),
           ...['link', 'mail', 'secret', 'file'].map((id) => makeTextShape(id, { link: id })),
@@ -93,7 +95,10 @@ test('nothing outside is fetched, however it is hidden, and only links for peopl
           file: ['hyperlink', 'file:///etc/passwd'],
         },
       },
-      text('Next'),
+      {
+        ...text('Next'),
+        background: background(`<!--<a:srgbClr '--><a:srgbClr other='>' ${colour('comment')}/>`),
+      },
     ]),
   );
   await vi.waitFor(() => expect(find('.office-slide img')).not.toBeNull());
