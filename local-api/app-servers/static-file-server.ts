@@ -7,6 +7,7 @@ import { openFileRange } from '../files/open-file-range.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { openRegularFile } from '../files/regular-file.ts';
 import { listenForApp } from './app-address.ts';
+import { isOfSameUser } from './is-of-same-user.ts';
 
 export interface StaticFileServer {
   readonly port: number;
@@ -16,7 +17,7 @@ export interface StaticFileServer {
 /**
  * Serves one page and what lies beside it. Nobody is asked before its scripts run, so they get what a website gets: no
  * other server of this machine or its network, and no hidden file. Websites get nothing at all, also when they have a
- * name that leads here.
+ * name that leads here, and neither do other users of this machine.
  */
 export async function startStaticFileServer(
   pagePath: string,
@@ -36,6 +37,7 @@ export async function startStaticFileServer(
     const { hostname } = new URL(`http://${headers.host}`);
     if (![hostName, '127.0.0.1', 'localhost'].includes(hostname))
       return refuse(response, 421, 'Unknown host');
+    if (!(await isOfSameUser(request.socket))) return refuse(response, 403, 'Forbidden');
     if (method !== 'GET' && method !== 'HEAD') return refuse(response, 405, 'Method not allowed');
 
     const filePath = await findFile(new URL(url, 'http://127.0.0.1').pathname);

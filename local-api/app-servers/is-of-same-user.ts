@@ -1,0 +1,24 @@
+import { readFile } from 'node:fs/promises';
+import type { Socket } from 'node:net';
+
+/**
+ * Whether the program at the other end belongs to the user of this one: people who share a computer reach each other's
+ * ports. Only Linux tells; elsewhere everybody counts.
+ */
+export async function isOfSameUser(socket: Socket): Promise<boolean> {
+  const connections = await readFile('/proc/net/tcp', 'latin1').catch(() => '');
+  const [theirs, ours] = [
+    nameEnd(socket.remoteAddress, socket.remotePort),
+    nameEnd(socket.localAddress, socket.localPort),
+  ];
+  // "12: 0100007F:C3A2 0100007F:6271 01 00000000:00000000 00:00000000 00000000  1000 …"
+  const [, user] = new RegExp(`: ${theirs} ${ours} (?:\\S+ +){4}(\\d+)`).exec(connections) ?? [];
+  return user === undefined || Number(user) === process.getuid?.();
+}
+
+function nameEnd(address = '', port = 0): string {
+  const bytes = address.split('.').map(Number).toReversed();
+  return [Buffer.from(bytes), Buffer.from([port >> 8, port & 255])]
+    .map((part) => part.toString('hex').toUpperCase())
+    .join(':');
+}
