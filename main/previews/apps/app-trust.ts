@@ -57,7 +57,8 @@ async function loadTrustedManifests(filePath: string): Promise<Set<string>> {
 function describeQuestion(context: AppContext, t: NativeTranslator): MessageBox | null {
   const { manifest, launch, cwd, scripts } = context;
   const appName = shown(manifest.name);
-  const box = { kind: 'question', default: 0, cancel: 1 } as const;
+  // Who has opened the app with a key may press it again before the question can be read.
+  const box = { kind: 'question', default: 1, cancel: 1 } as const;
   const cancel = t('native.appPreview.run.cancel');
 
   if (launch.kind === 'existing-url') {

@@ -105,6 +105,7 @@ test('the user is asked again when something else would run, and only then', asy
   packageWith({ start: 'node a.js' });
   user.answerNext(1);
   await expect(isAsked()).rejects.toThrow('cancelled');
+  expect(user.boxes[0]?.default).toBe(1); // a key that was meant for something else runs nothing
   for (const change of [
     () => {},
     () => packageWith({ start: 'node b.js' }),
