@@ -23,6 +23,7 @@ test('a theme that is gone is named, a broken one is explained, and a new one is
       rootThemeId="default"
       requestedSubThemeId="local.user.gone"
       effectiveSubThemeId="default.neutral"
+      reasonKey="settings.appearance.subTheme.sub-theme-missing"
       effectiveColorMode="light"
       onSubThemeChange={(id) => chosen.push(id)}
     />,
@@ -30,7 +31,11 @@ test('a theme that is gone is named, a broken one is explained, and a new one is
   const themes = page.getByRole('combobox', { name: 'Theme' });
   await expect.element(themes).toHaveValue('default.neutral');
   await expect.element(page.getByRole('option', { name: 'Missing: local.user.gone' })).toBeInTheDocument();
-  await expect.element(page.getByRole('listitem')).toHaveTextContent('sepia: Unclosed block');
+  const problems = page.getByRole('listitem').elements();
+  expect(problems.map(({ textContent }) => textContent)).toEqual([
+    'local.user.gone: This theme isn’t in the themes folder, or has a mistake.',
+    'sepia: Unclosed block',
+  ]);
 
   await page.getByRole('button', { name: 'Add a theme' }).click();
   await page.getByRole('button', { name: 'Add a theme' }).click();

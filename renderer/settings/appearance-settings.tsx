@@ -54,6 +54,7 @@ export function AppearanceSettingsSection(): ReactNode {
         rootThemeId={rootThemeId}
         requestedSubThemeId={requestedSubThemeIds[effectiveColorMode]}
         effectiveSubThemeId={appearance.subThemeId}
+        reasonKey={appearance.decisions.subTheme.reasonKey}
         effectiveColorMode={effectiveColorMode}
         onSubThemeChange={(subThemeId) => settings.setSubThemeId(subThemeId, effectiveColorMode)}
         onUseThemeContentFont={

@@ -2,6 +2,7 @@ import { FolderOpen, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import type { PageMessageId } from '#localization/message-ids.ts';
 import type { ColorMode } from '#shared/appearance/sub-theme-first-paint.ts';
 import { getRootThemeDefinition } from '#ui/appearance/root-theme.ts';
 import { listSelectableSubThemes } from '#ui/appearance/sub-theme-catalog.ts';
@@ -15,6 +16,8 @@ interface ThemePackSettingsProps {
   readonly rootThemeId: string;
   readonly requestedSubThemeId: string;
   readonly effectiveSubThemeId: string;
+  /** Why the requested theme doesn't show. */
+  readonly reasonKey?: PageMessageId | undefined;
   readonly effectiveColorMode: ColorMode;
   readonly onSubThemeChange: (subThemeId: string) => void;
   /** Only given while the user's font overrides the font of the theme. */
@@ -23,7 +26,7 @@ interface ThemePackSettingsProps {
 
 /** Chooses a theme, and creates new ones. */
 export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
-  const { catalog, onSubThemeChange, onUseThemeContentFont } = props;
+  const { catalog, requestedSubThemeId, reasonKey, onSubThemeChange, onUseThemeContentFont } = props;
   const { t } = useLocalization();
 
   async function addTheme(): Promise<void> {
@@ -31,7 +34,12 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
     if (created && themeId) onSubThemeChange(themeId);
   }
 
-  const { diagnostics } = catalog.snapshot;
+  const { subThemes, diagnostics } = catalog.snapshot;
+  const requested = subThemes.find(({ id }) => id === requestedSubThemeId)?.name ?? requestedSubThemeId;
+  const problems = [
+    ...(reasonKey ? [{ source: requested, text: t(reasonKey) }] : []),
+    ...diagnostics.map(({ source, message }) => ({ source, text: explainFailure(message, t) })),
+  ];
   const { palette } = getRootThemeDefinition(props.rootThemeId);
   return (
     <div className="desktop-theme-settings-section">
@@ -66,14 +74,14 @@ export function ThemePackSettings(props: ThemePackSettingsProps): ReactNode {
           {explainFailure(catalog.error, t)}
         </p>
       )}
-      {diagnostics.length > 0 && (
+      {problems.length > 0 && (
         <ul
           className="desktop-theme-settings-diagnostics"
           aria-label={t('settings.appearance.themes.diagnostics')}
         >
-          {diagnostics.map(({ source, message }) => (
-            <li key={`${source}\n${message}`}>
-              <strong>{source}</strong>: {explainFailure(message, t)}
+          {problems.map(({ source, text }) => (
+            <li key={`${source}\n${text}`}>
+              <strong>{source}</strong>: {text}
             </li>
           ))}
         </ul>
