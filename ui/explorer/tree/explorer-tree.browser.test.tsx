@@ -60,6 +60,27 @@ test('while what is marked is not listed yet, a key is for the row that has the 
   await vi.waitFor(() => expect(onDuplicateNodes).toHaveBeenCalledWith([nodes[2]]));
 });
 
+test('a copy that was just made has the next key', async () => {
+  const onNodeAction = vi.fn<NonNullable<ExplorerTreeProps['onNodeAction']>>();
+  const draw = (activePath: string, listed: readonly DataNode[]) => (
+    <ExplorerTree
+      nodes={listed}
+      activePath={activePath}
+      expandedPaths={new Set()}
+      onSelectNode={() => {}}
+      onNodeAction={onNodeAction}
+    />
+  );
+  const redraw = render(draw('a.txt', nodes));
+  page.getByRole('treeitem', { name: 'a.txt' }).element().focus();
+  redraw(draw('b.txt', nodes));
+  const copy = describe('b.txt', 'text');
+  redraw(draw('b.txt', [...nodes, copy]));
+  await expect.element(page.getByRole('treeitem', { name: 'b.txt' })).toHaveFocus();
+  await userEvent.keyboard('{F2}');
+  expect(onNodeAction).toHaveBeenCalledExactlyOnceWith(copy, 'rename');
+});
+
 test('who shows more entries with the keyboard goes on in the tree', async () => {
   const last = describe('a.txt', 'text');
   const draw = (listed: readonly DataNode[]) => (

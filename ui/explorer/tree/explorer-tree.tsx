@@ -189,7 +189,7 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
       renderNodeActions?.(node) || (node.type === 'folder' ? renderFolderActions?.(node) : null),
     [renderNodeActions, renderFolderActions],
   );
-  useKeptRowFocus(scrollRef);
+  useKeptRowFocus(scrollRef, focusable?.index === activeIndex ? activePath : null);
   const [typedName] = useState(() => new TypedName());
   const rowStates = { activePath, selectedPaths, cutPaths, loadingPaths, ...drag };
   const depthOf = ({ depth }: ExplorerVisibleRow): number => (grouped ? Math.max(0, depth - 1) : depth);
