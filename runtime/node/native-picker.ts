@@ -21,9 +21,10 @@ export function createNativePicker(testRun: TestRun | null): NativePicker {
     }
     const { code, output, errors } = result;
     if (code !== 0 && code !== CANCELLED) throw new Error(`The file dialog failed: ${errors.trim()}`);
+    const isOnLines = options.several && !output.includes(SEPARATOR); // as kdialog tells several
     return output
       .replace(/\r?\n$/, '')
-      .split(SEPARATOR)
+      .split(isOnLines ? '\n' : SEPARATOR)
       .filter((line) => line !== '');
   };
 }
@@ -66,6 +67,7 @@ function listKdialogArguments(options: PickOptions): readonly string[] {
     ...(options.kind === 'folder'
       ? ['--getexistingdirectory', startIn]
       : [
+          ...(options.several ? ['--multiple', '--separate-output'] : []),
           '--getopenfilename',
           startIn,
           ...(filter

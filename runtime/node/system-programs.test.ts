@@ -39,9 +39,21 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     expect(await pick({ kind: 'folder', title: 'Open; rm -rf' })).toEqual(['/data/my project']);
     expect(argumentsOf('kdialog')).toEqual(['--title', 'Open; rm -rf', '--getexistingdirectory', homedir()]);
 
-    install('zenity', "printf '/a b|c\\037/d\\n'");
     const filter = { name: 'Images', extensions: ['png'] };
     const options = { kind: 'file', several: true, title: '--help', startIn: '/data', filter } as const;
+    install('kdialog', "printf '/a b|c\\n/d\\n'");
+    expect(await pick(options)).toEqual(['/a b|c', '/d']);
+    expect(argumentsOf('kdialog')).toEqual([
+      '--title',
+      '--help',
+      '--multiple',
+      '--separate-output',
+      '--getopenfilename',
+      '/data',
+      'Images (*.png *.PNG)',
+    ]);
+
+    install('zenity', "printf '/a b|c\\037/d\\n'");
     expect(await pick(options)).toEqual(['/a b|c', '/d']);
     expect(argumentsOf('zenity')).toEqual([
       '--file-selection',
