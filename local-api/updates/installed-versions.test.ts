@@ -91,6 +91,15 @@ test('wherever an update is killed, a whole version starts, and the next update 
   expect(steps).toBeGreaterThan(8);
 });
 
+test('an update removes old versions, and nothing that somebody keeps beside them', async () => {
+  const home = install();
+  for (const name of ['1.4.1', '2026.12.25 Photos']) mkdirSync(path.join(home, name));
+  writeFileSync(path.join(home, '1.4.1/node'), works('1.4.1'));
+  update(home, await makeRelease(works('1.5.0')));
+  const left = readdirSync(home).filter((name) => /^\d/.test(name));
+  expect(left.toSorted()).toEqual(['1.4.2', '1.5.0', '2026.12.25 Photos']);
+});
+
 test('a version that fails before it has shown a window gives way to the one before, which then stays', async () => {
   const home = install();
   update(home, await makeRelease(fails));

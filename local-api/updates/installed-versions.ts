@@ -83,8 +83,13 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
   async function tidy(wanted: string): Promise<void> {
     const kept = new Set([own, wanted, read('current'), read('trial')]);
     for (const name of await readdir(home)) {
-      const isOld = /^\d+\.\d+\.\d+/.test(name) && !kept.has(name);
-      if (isOld || name.startsWith(STAGING)) await rm(place(name), { recursive: true, force: true });
+      // Somebody may keep a folder of their own here, named by a date.
+      const isVersion = /^\d+\.\d+\.\d+/.test(name) && existsSync(place(`${name}/node`));
+      // Half deleted, it would no longer be known.
+      if (isVersion && !kept.has(name)) await rename(place(name), place(STAGING + name));
+    }
+    for (const name of await readdir(home)) {
+      if (name.startsWith(STAGING)) await rm(place(name), { recursive: true, force: true });
     }
   }
 
