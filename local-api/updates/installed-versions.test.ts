@@ -6,14 +6,15 @@ import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { zstdCompressSync } from 'node:zlib';
 import { pack } from 'tar-stream';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { PublishedRelease } from '#shared/desktop/published-release.ts';
 import { createInstalledVersions } from './installed-versions.ts';
 
 const STARTER = readFileSync('scripts/marrovek.sh');
-/** Stands for Node: says which version it belongs to, and what it was to run. */
-const works = (version: string) => `#!/bin/sh\nscript=\${1##*/}; shift\necho ${version} "$script" "$@"\n`;
+/** Stands for Node: says which version it belongs to, what it was to run, and in whose place. */
+const works = (version: string) =>
+  `#!/bin/sh\nscript=\${1##*/}; shift\necho ${version} "$script" "$@" $MARROVEK_FAILED_VERSION\n`;
 const fails = '#!/bin/sh\nexit 1\n';
 
 /** Version 1.4.2 in a new place, with a blank in its name. */
@@ -103,10 +104,14 @@ test('an update removes old versions, and nothing that somebody keeps beside the
 test('a version that fails before it has shown a window gives way to the one before, which then stays', async () => {
   const home = install();
   update(home, await makeRelease(fails));
-  expect(start(home, 'my notes')).toBe('1.4.2 main.js my notes');
+  expect(start(home, 'my notes')).toBe('1.4.2 main.js my notes 1.5.0');
   const versions = createInstalledVersions(path.join(home, '1.4.2'));
   expect(versions.isRefused('1.5.0')).toBe(false); // perhaps nothing can show a window here
+  versions.confirm(); // in another account, which has not yet ended the version before
+  expect(versions.isRefused('1.5.0')).toBe(false);
+  vi.stubEnv('MARROVEK_FAILED_VERSION', '1.5.0');
   versions.confirm();
+  vi.unstubAllEnvs();
   expect(versions.isRefused('1.5.0')).toBe(true);
   expect(readdirSync(home)).not.toContain('trial');
   expect(start(home)).toBe('1.4.2 main.js');

@@ -38,7 +38,7 @@ export interface InstalledVersions {
   prepare(release: PublishedRelease, url: string, progress: PreparationProgress): Promise<void>;
   /** The next start is one of this version. Returns at once, so that nothing can come between it and the end. */
   switchTo(version: string): void;
-  /** A window is there: this version stays. If it is the one before, the new one has just failed, and is refused. */
+  /** A window is there: this version stays. If it took the place of a new one that has just failed, that is refused. */
   confirm(): void;
   /** Never showed a window on this computer. */
   isRefused(version: string): boolean;
@@ -166,6 +166,8 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
       if (read('trial') === null) return;
       const tried = read('current');
       if (tried !== null && tried !== own) {
+        // Another account may still work in the version before: that says nothing about the new one.
+        if (tried !== process.env['MARROVEK_FAILED_VERSION']) return;
         write('refused', tried);
         write('current', own);
       }
