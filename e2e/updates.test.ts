@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright';
+import type { BrowserContext, Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
@@ -25,6 +25,12 @@ function findWindow({ connect }: InstalledApplication, version: string): Promise
   );
 }
 
+/** The first folder of each window. */
+async function listFolders(context: BrowserContext): Promise<readonly string[]> {
+  const shown = context.pages().map((page) => page.evaluate(() => marrovekDesktop!.getInitialWorkspace()));
+  return (await Promise.all(shown)).map(({ path: folder }) => folder ?? 'none').toSorted();
+}
+
 const checkForUpdates = (window: Page) =>
   window.evaluate(() => (marrovekDesktop as DesktopWith<'updates'>).checkForUpdates());
 
@@ -35,13 +41,16 @@ test.runIf(process.platform === 'linux')(
     const home = makeTestFolder();
     const publisher = await startPublisher(home);
     onTestFinished(publisher.close);
-    const project = path.join(home, 'garden');
-    mkdirSync(project);
+    const [project, other] = [path.join(home, 'garden'), path.join(home, 'kitchen')];
+    for (const folder of [project, other, path.join(home, 'marrovek')]) mkdirSync(folder);
     writeFileSync(path.join(project, 'soil.txt'), 'Chalk');
+    const known = { recentWorkspacePaths: [other] };
+    writeFileSync(path.join(home, 'marrovek/desktop-workspace-state.json'), JSON.stringify(known));
     const application = startInstalled(home, [path.join(publisher.installed, 'marrovek'), project]);
     onTestFinished(application.kill);
 
     const first = await findWindow(application, '1.0.0');
+    await first.evaluate((folder) => marrovekDesktop!.openWorkspaceInNewWindow(folder), other);
     await publisher.publish('1.1.0', (release) => {
       // Large, and not looked at here.
       for (const name of ['@duckdb', '@earendil-works']) {
@@ -57,6 +66,7 @@ test.runIf(process.platform === 'linux')(
     const next = await findWindow(application, '1.1.0');
     expect(readFileSync(path.join(project, 'soil.txt'), 'utf8')).toBe('Chalk and clay');
     expect(application.process.exitCode).toBe(0);
+    await expect.poll(() => listFolders(next.context())).toEqual([project, other]);
 
     await publisher.publish('1.2.0', (release) => {
       for (const name of ['dist', 'node_modules', 'out'])

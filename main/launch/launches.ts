@@ -7,6 +7,7 @@ import type { Projects } from '../projects/projects.ts';
 import type { Windows } from '../windows/windows.ts';
 import { setDevelopmentDockIcon } from './app-image.ts';
 import { findMissingFolder, handleSecondInstanceLaunch, type DesktopLaunchIntent } from './launch-intent.ts';
+import { takeWindows } from './windows-again.ts';
 
 interface LaunchesSetup {
   readonly runtime: DesktopRuntime;
@@ -28,13 +29,14 @@ const LOOK_AGAIN_MS = 20;
  */
 export async function startLaunches(setup: LaunchesSetup): Promise<void> {
   const { runtime, locale, windows, projects, iconPath, launchIntent, missingFolder = null } = setup;
+  const [windowAgain, ...othersAgain] = takeWindows();
   const firstWindow = openFirstWindow();
   let last: Promise<unknown> = firstWindow.catch(() => {});
 
   async function openFirstWindow(): Promise<void> {
     const folders =
       launchIntent.workspacePath === null
-        ? await projects.lastFolders()
+        ? (windowAgain ?? (await projects.lastFolders()))
         : { initialWorkspacePath: await canonicalizeWorkspacePath(launchIntent.workspacePath) };
     setDevelopmentDockIcon({ facts: runtime.facts, extras: runtime.extras, image: iconPath });
     await windows.createWindow(folders);
@@ -99,6 +101,7 @@ export async function startLaunches(setup: LaunchesSetup): Promise<void> {
     }),
   );
 
+  for (const folders of othersAgain) answerInTurn(() => windows.createWindow(folders));
   await firstWindow;
   if (missingFolder !== null) tellUnopened(missingFolder);
 }

@@ -11,6 +11,7 @@ import { createDesktopImmutableReleasePrefix } from '#shared/desktop/distributio
 import type { PublishedRelease } from '#shared/desktop/published-release.ts';
 import type { UpdateBlocker } from '#shared/desktop/update-state.ts';
 import type { ReleaseSettings } from '../launch/release-settings.ts';
+import { rememberWindows } from '../launch/windows-again.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import { answerRequests, tellWindows } from '../page-bridge.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -50,7 +51,8 @@ export async function startUpdates(setup: UpdatesSetup): Promise<Updates> {
   const preferences = createDesktopUpdatePreferenceStore(
     path.join(userDataPath, 'desktop-update-preferences.json'),
   );
-  let restarts = false;
+  /** What the next start is told; null when the user only quits. */
+  let restart: NodeJS.ProcessEnv | null = null;
 
   const service = createUpdateService({
     buildInfo,
@@ -71,7 +73,7 @@ export async function startUpdates(setup: UpdatesSetup): Promise<Updates> {
     listRestartBlockers: windows.quitting.listRestartBlockers,
     confirmRestartWithBlockers,
     restart() {
-      restarts = true;
+      restart = rememberWindows(windows);
       runtime.quit();
     },
     onChanged: (state) => tellWindows(runtime, updateBridge.onUpdateStateChanged, state),
@@ -107,7 +109,7 @@ export async function startUpdates(setup: UpdatesSetup): Promise<Updates> {
   windows.quitting.join({
     closeAll: service.dispose,
     stay() {
-      restarts = false;
+      restart = null;
       service.stay();
     },
   });
@@ -120,7 +122,7 @@ export async function startUpdates(setup: UpdatesSetup): Promise<Updates> {
     } catch (error) {
       console.error('The next start is one of the old version:', error);
     }
-    if (restarts) process.once('exit', () => startAgain(versions.starter));
+    if (restart) process.once('exit', () => startAgain(versions.starter, { ...process.env, ...restart }));
   });
   if (packaged) windows.join({ opened: ({ page }) => void page.on('loaded', versions.confirm) });
 
@@ -146,6 +148,6 @@ export async function startUpdates(setup: UpdatesSetup): Promise<Updates> {
 }
 
 /** It outlives this process, and the folder of this version. */
-function startAgain(program: string): void {
-  spawn(program, { detached: true, stdio: 'ignore', cwd: '/' }).unref();
+function startAgain(program: string, env: NodeJS.ProcessEnv): void {
+  spawn(program, { detached: true, stdio: 'ignore', cwd: '/', env }).unref();
 }

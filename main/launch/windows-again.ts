@@ -1,0 +1,25 @@
+import { usableText } from '#shared/fields.ts';
+import type { ApplicationWindows, NewWindowOptions } from '../windows/application-windows.ts';
+
+/** Whoever restarts the application finds the windows again, each with its folders. */
+const VARIABLE = 'MARROVEK_WINDOWS_AGAIN';
+
+/** The variables of the next start. The window that was used last comes last, and so on top. */
+export function rememberWindows(windows: ApplicationWindows): NodeJS.ProcessEnv {
+  const states = windows.all().map(windows.getWindowState);
+  const shown = states
+    .filter(({ folders }) => folders.length > 0)
+    .toSorted((one, other) => one.lastFocusedAt - other.lastFocusedAt)
+    .map(({ workspaceId, folderPaths }): NewWindowOptions => ({
+      initialWorkspaceId: workspaceId,
+      initialWorkspacePaths: folderPaths,
+    }));
+  return { [VARIABLE]: JSON.stringify(shown) };
+}
+
+/** None after a usual start. What is started from here must not hear of them. */
+export function takeWindows(): readonly NewWindowOptions[] {
+  const shown = usableText(process.env[VARIABLE]);
+  delete process.env[VARIABLE];
+  return shown === null ? [] : (JSON.parse(shown) as NewWindowOptions[]);
+}
