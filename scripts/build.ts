@@ -5,8 +5,8 @@ import { acquireRendererOutputLease } from '../main/launch/renderer-output-lease
 import { buildNode } from './build-node.mjs';
 import { BUILD_RECORD, buildIsCurrent, describeSources, readBuildRecord } from './sources.mjs';
 
-/** A build takes seconds; another one that takes longer than this needs a look. */
-const OTHER_BUILD_MS = 60_000;
+/** A build takes seconds, or minutes on a busy computer; another one that takes longer than this needs a look. */
+const OTHER_BUILD_MS = 10 * 60_000;
 
 try {
   const release = await claimOutput();
@@ -30,7 +30,8 @@ async function build(): Promise<void> {
 
 /** A running application keeps its build, and makes this fail. Another build is waited for: it may be all we need. */
 async function claimOutput(): Promise<() => void> {
-  for (const end = Date.now() + OTHER_BUILD_MS; ; await setTimeout(100)) {
+  const start = Date.now();
+  for (let isTold = false; ; await setTimeout(100)) {
     try {
       return await acquireRendererOutputLease({ outputDirectory: 'dist', mode: 'build' });
     } catch (error) {
@@ -39,7 +40,9 @@ async function claimOutput(): Promise<() => void> {
         throw new Error(`The sources can’t be built here: ${message}`, { cause: error });
       }
       const anotherBuild = readBuildRecord() === null;
-      if (!anotherBuild || Date.now() > end) throw error;
+      if (!anotherBuild || Date.now() - start > OTHER_BUILD_MS) throw error;
+      if (!isTold) console.log('Waiting for another build.');
+      isTold = true;
     }
   }
 }
