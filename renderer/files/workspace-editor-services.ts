@@ -9,10 +9,10 @@ import { getDataResourceName, getDataResourceParent } from '#ui/core/data-resour
 import type { DocumentPersistencePort } from '#ui/core/document-persistence.ts';
 import type { DocumentProjectionPort } from '#ui/core/preview-services.ts';
 import { createDocumentAssetImportPort } from '#ui/documents/inputs/document-asset-import.ts';
+import { inReadingOrder } from '#ui/explorer/tree/reading-order.ts';
 import { createAppPreviewController } from '../previews/app-preview-controller.ts';
 import { createDatabasePreviewPort } from '../previews/database-preview-port.ts';
 import { createOfficeConverter } from './office-converter.ts';
-import { inReadingOrder } from './reading-order.ts';
 
 /** The data port of one folder: sends every operation to the main process. Paths are relative to the folder. */
 export function createWorkspaceEditorServices(rootPath: string, desktop: DesktopBridge): DataPort {

@@ -6,7 +6,7 @@ import type {
   GitSourceControlSnapshot,
   WorkspaceGitStatus,
 } from '#shared/git/workspace-git-status.ts';
-import { inExplorerOrder } from '../files/reading-order.ts';
+import { inExplorerOrder } from '#ui/explorer/tree/reading-order.ts';
 import type { GitDisplayMode } from './display-mode.ts';
 import type { GitSyncState } from './sync-state.ts';
 

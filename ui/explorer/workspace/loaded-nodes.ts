@@ -5,6 +5,7 @@ import {
   getDataResourceParent,
   isDataResourceUri,
 } from '../../core/data-resource-path.ts';
+import { inReadingOrder } from '../tree/reading-order.ts';
 
 /* The entries of a workspace as far as they are loaded: folders with their children, which are never changed in place. */
 
@@ -30,14 +31,6 @@ export function findDataNode(nodes: readonly DataNode[], path: string): DataNode
   return null;
 }
 
-const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
-
-/** As listings have them: folders first, then by name. */
-function sortDataNodes(nodes: readonly DataNode[]): readonly DataNode[] {
-  const rank = ({ type }: DataNode) => (type === 'folder' ? 0 : 1);
-  return nodes.toSorted((one, other) => rank(one) - rank(other) || byName.compare(one.name, other.name));
-}
-
 /**
  * Shows an entry at its new place, with all that is loaded below it. It disappears where the folder there has not been
  * listed: it would look like the only entry.
@@ -57,7 +50,7 @@ export function moveDataNode(
   const there = getLoadedChildren(left, target)?.filter(({ path }) => path !== nextPath);
   if (!there) return left;
   const moved = { ...rebaseDataNode(node, previousPath, nextPath), name: getDataResourceName(nextPath) };
-  return withChildren(left, target, sortDataNodes([...there, moved]));
+  return withChildren(left, target, inReadingOrder([moved, ...there]));
 }
 
 function getLoadedChildren(nodes: readonly DataNode[], folderPath: string | null) {

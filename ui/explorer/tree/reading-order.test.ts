@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DataNode } from '#ui/core/data-node.ts';
+import type { DataNode } from '../../core/data-node.ts';
 import { inReadingOrder } from './reading-order.ts';
 
 test('entries stand as people read them, and the last one says that more follow', () => {

@@ -1,5 +1,5 @@
-import type { DataNode } from '#ui/core/data-node.ts';
-import { getExplorerDisplayName } from '#ui/explorer/tree/explorer-display-name.ts';
+import type { DataNode } from '../../core/data-node.ts';
+import { getExplorerDisplayName } from './explorer-display-name.ts';
 
 /** Sorting more of them would be noticed. */
 const MOST_SORTED = 5_000;
