@@ -44,7 +44,7 @@ test.each([
   `{"name":"a:b, c","list":[1,2,{}],"text":"${'word '.repeat(20)}"}`,
   `{"name": "a:b, c", "list": [1, 2, {}], "text": "${'word '.repeat(20)}"}\n`,
 ])('JSON in one line is edited in lines and saved in one: %s', (content) => {
-  const model = new TextViewDocumentModel(content, undefined, false, layOutOneLineJson);
+  const model = new TextViewDocumentModel(content, layOutOneLineJson);
   const { doc } = model.editorState;
   expect(doc.line(2).text).toBe('  "name": "a:b, c",');
   expect(model.readSnapshot().content).toBe(content);
@@ -63,7 +63,7 @@ test.each([
 
 test('who mends a long line that was no JSON changes nothing else in it', () => {
   const broken = `{"a": 1,"text":"${'word '.repeat(20)}"`;
-  const model = new TextViewDocumentModel(broken, undefined, false, layOutOneLineJson);
+  const model = new TextViewDocumentModel(broken, layOutOneLineJson);
   const end = { from: broken.length, to: broken.length, expectedText: '', insert: '}' };
   model.applyLocalEdits(model.revision, [end], 'one');
   expect(model.readSnapshot().content).toBe(`${broken}}`);

@@ -5,9 +5,9 @@ import {
   StateEffect,
   Compartment,
   EditorState,
-  Text,
   Transaction,
   type Extension,
+  type Text,
   type TransactionSpec,
 } from '@codemirror/state';
 import type { EditorView } from '@codemirror/view';
@@ -77,8 +77,6 @@ export function getTextViewDocumentRevision(text: Text): string {
  */
 export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   readonly retainedSource = this;
-  readonly #revisionOf: (text: Text) => string;
-  readonly #preserveLineEndings: boolean;
   readonly #layout: TextLayout;
   #write: LaidOutText['write'] | undefined;
   readonly #core: Extension;
@@ -101,16 +99,8 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   /** About as much as the history holds. */
   #historyBytes = 0;
 
-  /** With preserved line endings the text is exactly the file's, and a CR is a character like others. */
-  constructor(
-    content: string,
-    revisionOf = getTextViewDocumentRevision,
-    preserveLineEndings = false,
-    layout: TextLayout = () => null,
-  ) {
-    this.#revisionOf = revisionOf;
+  constructor(content: string, layout: TextLayout = () => null) {
     this.#layout = layout;
-    this.#preserveLineEndings = preserveLineEndings;
     const { text, form } = this.#read(content);
     this.#core = this.#createCore(form);
     this.#state = EditorState.create({ doc: text, extensions: this.#core });
@@ -122,7 +112,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   }
 
   get revision(): string {
-    return this.#revisionOf(this.editorState.doc);
+    return getTextViewDocumentRevision(this.editorState.doc);
   }
 
   get editable(): boolean {
@@ -228,7 +218,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const { doc } = this.editorState;
     const form = this.#form;
     if (this.#written.text !== doc || this.#written.form !== form) {
-      const content = this.#preserveLineEndings ? doc.toString() : writeFileText(doc, form);
+      const content = writeFileText(doc, form);
       this.#written = { text: doc, form, content: this.#write?.(content) ?? content };
     }
     return { content: this.#written.content, revision: this.revision };
@@ -330,13 +320,11 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
   #read(content: string): ReturnType<typeof readFileText> {
     const laidOut = this.#layout(content);
     this.#write = laidOut?.write;
-    if (!this.#preserveLineEndings) return readFileText(laidOut?.shown ?? content);
-    return { text: Text.of(content.split('\n')), form: readFileText('').form };
+    return readFileText(laidOut?.shown ?? content);
   }
 
   #createCore(form: FileTextForm): Extension {
     return [
-      this.#preserveLineEndings ? EditorState.lineSeparator.of('\n') : [],
       fileTextForm.init(() => form),
       codeFolding(), // what is folded stays so when the view comes back
       this.#historySlot.of(textHistory),

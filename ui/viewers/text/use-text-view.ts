@@ -108,9 +108,7 @@ export function useTextView(
     report('local-edit', shown);
     if (model.current) props.onChange?.(model.current.readSnapshot().content);
   });
-  const createModel = useEffectEvent(
-    () => new TextViewDocumentModel(content, undefined, false, props.layout),
-  );
+  const createModel = useEffectEvent(() => new TextViewDocumentModel(content, props.layout));
   const configure = useEffectEvent(() => [
     find.extension, // its marks lie around all others
     editing,
