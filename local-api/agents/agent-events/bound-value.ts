@@ -14,7 +14,7 @@ const agentRendererValueLimits = Object.freeze({
 
 export const MAX_BOUNDED_TEXT = 32_768;
 const TRUNCATED = '[truncated]';
-const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor'];
+export const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor'];
 
 export function boundRendererValue(value: unknown, maxText = MAX_BOUNDED_TEXT, startDepth = 0): unknown {
   const { maxDepth, maxCollectionEntries, maxNodes, maxTotalText } = agentRendererValueLimits;

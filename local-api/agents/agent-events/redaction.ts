@@ -1,4 +1,5 @@
 import { isFields } from '#shared/fields.ts';
+import { UNSAFE_KEYS } from './bound-value.ts';
 
 /*
  * Takes secrets out of whatever leaves the agents' code. Errors, logs and diagnostics are redacted strictly: whatever
@@ -28,7 +29,6 @@ const SECRET_OBJECT_KEYS = new Set([
   'cookie',
   'setcookie',
 ]);
-const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor'];
 
 const NAMES =
   'api[_-]?key|access[_-]?token|refresh[_-]?token|auth[_-]?token|id[_-]?token|token|authorization|password|' +

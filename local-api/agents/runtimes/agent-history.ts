@@ -27,7 +27,7 @@ const NATIVE_ID = /^[A-Za-z0-9:._/-]{1,512}$/;
 const MAX_TITLE_LENGTH = 500;
 const MAX_CURSOR_LENGTH = 1_024;
 /** Some agents do not tell it. */
-const UNKNOWN_DATE = new Date(0).toISOString();
+export const UNKNOWN_DATE = new Date(0).toISOString();
 
 /** The id under which an agent keeps a conversation; null for anything else. */
 export function nativeId(value: unknown): string | null {

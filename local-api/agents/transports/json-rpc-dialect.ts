@@ -1,6 +1,8 @@
 import { fieldsOf } from '#shared/fields.ts';
 import type { AgentDialect } from './agent-connection.ts';
 
+export const METHOD_NOT_FOUND = -32_601;
+
 /** JSON-RPC, which several agents speak. `name` stands in messages. */
 export function jsonRpcDialect(name: string): AgentDialect {
   return {

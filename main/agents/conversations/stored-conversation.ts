@@ -1,6 +1,6 @@
 import path from 'node:path';
 import type { ConversationRecord } from '#local-api/agents/conversation/conversation.ts';
-import { nativeId } from '#local-api/agents/runtimes/agent-history.ts';
+import { nativeId, UNKNOWN_DATE } from '#local-api/agents/runtimes/agent-history.ts';
 import { findAgentRuntime } from '#local-api/agents/runtimes/agent-runtimes.ts';
 import { isOpaqueId, isRuntimeId } from '#shared/agents/contract/validation.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
@@ -18,7 +18,6 @@ export interface StoredConversation extends Omit<ConversationRecord, 'isConfirme
   readonly removedAt?: string | undefined;
 }
 
-const UNKNOWN_DATE = new Date(0).toISOString();
 const FORMER_IDS: Readonly<Record<string, string>> = {
   opencode: BUILT_IN_AGENT,
   workbuddy: 'workbuddy-international',

@@ -7,7 +7,7 @@ import {
   type AgentConnection,
 } from '../../transports/agent-connection.ts';
 import type { AgentPrograms } from '../../transports/agent-programs.ts';
-import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
+import { jsonRpcDialect, METHOD_NOT_FOUND } from '../../transports/json-rpc-dialect.ts';
 
 /*
  * The client's end of the Agent Client Protocol: JSON-RPC in lines. The agent asks too, for permission and for files, and
@@ -15,7 +15,6 @@ import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
  */
 
 const PROTOCOL_VERSION = 1;
-const METHOD_NOT_FOUND = -32_601;
 const REFUSED = -32_000;
 const INTERNAL_ERROR = -32_603;
 const REQUEST_MS = 30_000;

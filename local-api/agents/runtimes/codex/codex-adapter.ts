@@ -15,7 +15,7 @@ import {
   type AgentConnection,
 } from '../../transports/agent-connection.ts';
 import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
-import { jsonRpcDialect } from '../../transports/json-rpc-dialect.ts';
+import { jsonRpcDialect, METHOD_NOT_FOUND } from '../../transports/json-rpc-dialect.ts';
 import {
   conversationGone,
   type AgentAdapter,
@@ -35,7 +35,6 @@ import { createCodexRequests, isCodexQuestion } from './codex-requests.ts';
  * one for each look at what it keeps.
  */
 
-const METHOD_NOT_FOUND = -32_601;
 const PERMISSIONS = { approvalPolicy: 'on-request', sandbox: 'workspace-write' };
 const GONE = /no rollout found for thread id/iu;
 const CAPABILITIES = {

@@ -2,6 +2,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { readMessage } from '../../agent-events/read-message.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { METHOD_NOT_FOUND } from '../../transports/json-rpc-dialect.ts';
 import {
   HISTORY_PAGE,
   joinTurns,
@@ -18,8 +19,7 @@ export type CodexRequest = (method: string, params: object) => Promise<Fields>;
 
 const TURNS_A_PAGE = 40;
 const ITEMS_A_PAGE = 100;
-/** An older Codex tells a thread only as a whole, and refuses to tell pages in one of these ways. */
-const METHOD_NOT_FOUND = -32_601;
+/** An older Codex tells a thread only as a whole, and refuses to tell pages with this or with `METHOD_NOT_FOUND`. */
 const UNKNOWN_METHOD = /(?:unknown|unsupported) (?:method|variant)|method not found/iu;
 
 export async function listCodexThreads(

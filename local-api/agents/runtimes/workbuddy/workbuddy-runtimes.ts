@@ -2,6 +2,7 @@ import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { requireAuthentication } from '../../protocols/acp/acp-authentication.ts';
 import type { AcpClient } from '../../protocols/acp/acp-client.ts';
 import { AgentErrorResponse } from '../../transports/agent-connection.ts';
+import { METHOD_NOT_FOUND } from '../../transports/json-rpc-dialect.ts';
 import { agentFolder } from '../agent-folder.ts';
 import { localHistorySourceScope } from '../history-source.ts';
 import type { Environment } from '../../../programs/process-invocation.ts';
@@ -18,8 +19,6 @@ interface Edition extends Pick<AgentRuntime, 'id' | 'displayName'> {
   readonly folder: string;
   readonly folderVariable: string;
 }
-
-const METHOD_NOT_FOUND = -32_601;
 
 /** It replaces nothing of itself, and reports nothing. */
 const ENVIRONMENT = { DISABLE_AUTOUPDATER: '1', DISABLE_ERROR_REPORTING: '1', DISABLE_TELEMETRY: '1' };

@@ -31,7 +31,7 @@ interface Span {
 const SECTION_ROWS = 8;
 /** As many as the first view shows. */
 const FIRST_ROWS = 48;
-const ROW_HEIGHT = 35;
+export const ROW_HEIGHT = 35;
 
 export class TableBody {
   readonly #table: HTMLTableElement;

@@ -2,6 +2,7 @@ import { BlockWidget, type BlockKind } from '../../blocks/block-widget.ts';
 import type { MarkdownTable } from '../../contract/feature-data.ts';
 import type { MarkdownBlockAtomPlan } from '../../contract/plans.ts';
 import './table.css';
+import { ROW_HEIGHT } from './table-body.ts';
 import { TableView } from './table-view.ts';
 
 export interface ShownTable {
@@ -11,7 +12,6 @@ export interface ShownTable {
 }
 
 const HEADER_HEIGHT = 64;
-const ROW_HEIGHT = 35;
 const LINE_HEIGHT = 20;
 /** As many letters as a line of the page holds. */
 const LINE_LENGTH = 100;
