@@ -52,16 +52,18 @@ export interface WorkspaceChanges {
   ): Promise<WriteFileResult>;
 }
 
-export function createWorkspaceChanges(
-  { mutations, watches, editReview, gitMetadata }: FolderFollowers,
-  logger: Pick<Console, 'warn'> = console,
-): WorkspaceChanges {
+export function createWorkspaceChanges({
+  mutations,
+  watches,
+  editReview,
+  gitMetadata,
+}: FolderFollowers): WorkspaceChanges {
   /** The change is on disk, so nothing may report it as failed any more: the page would make it again. */
   async function tell(failure: string, follower: () => unknown): Promise<void> {
     try {
       await follower();
     } catch (error) {
-      logger.warn(failure, error);
+      console.warn(failure, error);
     }
   }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../../core/clamp.ts';
 import type { HtmlBox, HtmlSelectionMessage } from './bridge-messages.ts';
 
 const HANDLE_SIZE = 26;
@@ -74,9 +75,4 @@ export function placeRail(
     else if (behind <= lastX) x = behind;
   }
   return { y, height, dock, handle, menu: { x, y: (height - menu.height) / 2 } };
-}
-
-/** The least wins where the two cross. */
-function clamp(value: number, least: number, greatest: number): number {
-  return Math.max(least, Math.min(value, greatest));
 }
