@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
-import { startTestApplication } from './start-test-application.ts';
+import { startTestApplication } from './test-application.ts';
 
 let folder: string;
 let notes: string;

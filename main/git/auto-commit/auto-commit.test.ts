@@ -7,7 +7,7 @@ import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { AppWindow } from '#runtime/port.ts';
 import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
-import { startTestApplication } from '../../start-test-application.ts';
+import { startTestApplication } from '../../test-application.ts';
 
 let folder: string;
 let project: string;

@@ -9,7 +9,7 @@ import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
 import type { Wire } from '#runtime/port.ts';
 import type { ProjectLocationGrant } from '#shared/projects/project-entry-records.ts';
-import { startTestApplication } from '../../start-test-application.ts';
+import { startTestApplication } from '../../test-application.ts';
 
 let folder: string;
 let projects: string;
