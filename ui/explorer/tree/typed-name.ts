@@ -1,3 +1,4 @@
+import { foldText } from '../../core/fold-text.ts';
 import type { ExplorerVisibleRow } from './explorer-visible-model.ts';
 
 /** A letter that comes later begins another name. */
@@ -10,23 +11,18 @@ export class TypedName {
 
   /** The row of the first such name from the current one on; the same letter again leads to the next name. */
   type(letter: string, rows: readonly ExplorerVisibleRow[], current: number, now: number): number | null {
-    this.#letters = now < this.#end ? this.#letters + fold(letter) : fold(letter);
+    this.#letters = now < this.#end ? this.#letters + foldText(letter) : foldText(letter);
     this.#end = now + PAUSE_MS;
-    const isRepeated = this.#letters.replaceAll(fold(letter), '') === '';
+    const isRepeated = this.#letters.replaceAll(foldText(letter), '') === '';
     const found = findName(this.#letters, rows, this.#letters.length > 1 ? current : current + 1);
-    return found ?? (isRepeated ? findName(fold(letter), rows, current + 1) : null);
+    return found ?? (isRepeated ? findName(foldText(letter), rows, current + 1) : null);
   }
 }
 
 function findName(beginning: string, rows: readonly ExplorerVisibleRow[], start: number): number | null {
   const matches = (row: ExplorerVisibleRow): boolean =>
-    row.kind === 'node' && fold(row.node.name).startsWith(beginning);
+    row.kind === 'node' && foldText(row.node.name).startsWith(beginning);
   const later = rows.findIndex((row, index) => index >= start && matches(row));
   const found = later < 0 ? rows.findIndex(matches) : later;
   return found < 0 ? null : found;
-}
-
-/** Without accents, as in a search. */
-function fold(text: string): string {
-  return text.normalize('NFKD').replaceAll(/\p{M}/gu, '').toLowerCase();
 }
