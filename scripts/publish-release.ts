@@ -29,7 +29,7 @@ import {
   LATEST_RELEASE_FILE,
   type PublishedRelease,
   type SignedRelease,
-} from '#shared/desktop/published-release.ts';
+} from '#shared/updates/published-release.ts';
 
 interface ReleaseOptions {
   /** Holds the folder `marrovek` with all that belongs to the release. */

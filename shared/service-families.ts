@@ -9,7 +9,7 @@ import {
 import { isBridgeMember, type BridgeTable, type MembersOf } from './bridge-member.ts';
 import { cloudAccountBridge } from './cloud/cloud-account-bridge.ts';
 import { cloudPublishingBridge } from './cloud/cloud-publishing-bridge.ts';
-import { feedbackBridge, telemetryBridge, updateBridge } from './desktop/desktop-service-bridge.ts';
+import { feedbackBridge } from './feedback/feedback-bridge.ts';
 import { gitAutoCommitBridge, gitBridge } from './git/git-bridge.ts';
 import { itemExecutionBridge } from './item-hosts/item-execution-bridge.ts';
 import { viewerPackBridge } from './plug-ins/viewer-pack-bridge.ts';
@@ -20,7 +20,9 @@ import {
   markdownFormatBridge,
   webEmbedBridge,
 } from './previews/preview-bridge.ts';
+import { telemetryBridge } from './telemetry/telemetry-bridge.ts';
 import { terminalBridge } from './terminals/terminal-bridge.ts';
+import { updateBridge } from './updates/update-bridge.ts';
 
 /**
  * The tables whose service not every build has. The main process names those that it answers in the arguments of the

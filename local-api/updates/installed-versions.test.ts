@@ -8,7 +8,7 @@ import { zstdCompressSync } from 'node:zlib';
 import { pack } from 'tar-stream';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
-import type { PublishedRelease } from '#shared/desktop/published-release.ts';
+import type { PublishedRelease } from '#shared/updates/published-release.ts';
 import { createInstalledVersions } from './installed-versions.ts';
 
 const STARTER = readFileSync('scripts/marrovek.sh');

@@ -17,7 +17,7 @@ import { flushFiles } from '#local-api/downloads/flush-files.ts';
 import { unpackArchive } from '#local-api/downloads/unpack-archive.ts';
 import { codedError, type Failure } from '#shared/coded-error.ts';
 import { describeError } from '#shared/describe-error.ts';
-import type { PublishedRelease } from '#shared/desktop/published-release.ts';
+import type { PublishedRelease } from '#shared/updates/published-release.ts';
 
 /*
  * An installed application lies in a folder of its own, each version in one beside the others:

@@ -7,7 +7,7 @@ import {
   LATEST_RELEASE_FILE,
   type PublishedRelease,
   type SignedRelease,
-} from '#shared/desktop/published-release.ts';
+} from '#shared/updates/published-release.ts';
 import type { DesktopBuildChannel } from '#shared/desktop/release-identity.ts';
 import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 

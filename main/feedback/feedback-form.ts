@@ -4,7 +4,7 @@ import {
   MAX_FEEDBACK_LENGTH,
   MAX_SCREENSHOT_BYTES,
   type FeedbackSubmission,
-} from '#shared/desktop/feedback-submission.ts';
+} from '#shared/feedback/feedback-submission.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 
 /** Longer ones are cut. */

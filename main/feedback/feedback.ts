@@ -1,6 +1,6 @@
 import { describeError } from '#shared/describe-error.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
-import { feedbackBridge } from '#shared/desktop/desktop-service-bridge.ts';
+import { feedbackBridge } from '#shared/feedback/feedback-bridge.ts';
 import { answerRequests } from '../page-bridge.ts';
 import type { TrustedIpcMain } from '../trusted-ipc.ts';
 import { createFeedbackForm } from './feedback-form.ts';

@@ -4,7 +4,7 @@ import {
   DESKTOP_TELEMETRY_FIRST_RUN_EVENT,
   DESKTOP_TELEMETRY_NOTICE_VERSION,
   DESKTOP_TELEMETRY_SCHEMA_VERSION,
-} from '#shared/desktop/telemetry-contract.ts';
+} from '#shared/telemetry/telemetry-contract.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 
 /** One line of usage data, as it is stored and sent. */

@@ -1,5 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
-import { DESKTOP_TELEMETRY_SCHEMA_VERSION } from '#shared/desktop/telemetry-contract.ts';
+import { DESKTOP_TELEMETRY_SCHEMA_VERSION } from '#shared/telemetry/telemetry-contract.ts';
 import type { DesktopTelemetryEvent } from './telemetry-event.ts';
 
 /** Completes when the service has taken all events. */

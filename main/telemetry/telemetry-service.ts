@@ -9,7 +9,7 @@ import {
   isDesktopTelemetryLevel,
   type TelemetryIneligibility,
   type TelemetrySnapshot,
-} from '#shared/desktop/telemetry-contract.ts';
+} from '#shared/telemetry/telemetry-contract.ts';
 import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import {
   createDesktopDailyActiveEvent,

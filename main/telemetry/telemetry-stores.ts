@@ -6,7 +6,7 @@ import {
   DESKTOP_TELEMETRY_NOTICE_VERSION,
   isDesktopTelemetryLevel,
   type DesktopTelemetryLevel,
-} from '#shared/desktop/telemetry-contract.ts';
+} from '#shared/telemetry/telemetry-contract.ts';
 import { fieldsOf, parseFields, type Fields } from '#shared/fields.ts';
 import { isDesktopTelemetryEvent, isUtcDay, type DesktopTelemetryEvent } from './telemetry-event.ts';
 import { createTelemetryIdentityStore, type TelemetryIdentityStore } from './telemetry-identity-store.ts';

@@ -1,5 +1,5 @@
 import type { AppWindow, Dialogs, MessageBox } from '#runtime/port.ts';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import type { NativeTranslator } from '../localization/native-catalog-loader.ts';
 import type { UpdateService } from './update-service.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { PublishedRelease } from '#shared/desktop/published-release.ts';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { PublishedRelease } from '#shared/updates/published-release.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import { createUpdateService } from './update-service.ts';
 
 type Dependencies = Parameters<typeof createUpdateService>[0];

@@ -1,12 +1,12 @@
 import { failureOf, type Failure } from '#shared/coded-error.ts';
 import type { DesktopBuildInfo } from '#shared/desktop/desktop-build-identity.ts';
-import type { PublishedRelease } from '#shared/desktop/published-release.ts';
+import type { PublishedRelease } from '#shared/updates/published-release.ts';
 import {
   enforceMonotonicUpdateState,
   type UpdateBlocker,
   type UpdateInfo,
   type UpdateState,
-} from '#shared/desktop/update-state.ts';
+} from '#shared/updates/update-state.ts';
 
 /** Keeps an installed application current. Every operation answers with the state that it leads to. */
 export interface UpdateService {

@@ -4,7 +4,7 @@ import {
   MAX_CONTACT_EMAIL_LENGTH,
   MAX_FEEDBACK_LENGTH,
   type FeedbackScreenshot,
-} from '#shared/desktop/feedback-submission.ts';
+} from '#shared/feedback/feedback-submission.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { Field, Input, TextArea } from '#ui/kit/controls/field.tsx';
 import {

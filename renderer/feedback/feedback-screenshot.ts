@@ -1,5 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
-import { MAX_SCREENSHOT_BYTES, type FeedbackScreenshot } from '#shared/desktop/feedback-submission.ts';
+import { MAX_SCREENSHOT_BYTES, type FeedbackScreenshot } from '#shared/feedback/feedback-submission.ts';
 
 const MAX_EDGE = 1920;
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { FeedbackSubmission } from '#shared/desktop/feedback-submission.ts';
+import type { FeedbackSubmission } from '#shared/feedback/feedback-submission.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import type { WindowContext } from '../window/window-feature.ts';

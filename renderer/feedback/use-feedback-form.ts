@@ -4,7 +4,7 @@ import {
   isContactEmail,
   type FeedbackScreenshot,
   type FeedbackSubmission,
-} from '#shared/desktop/feedback-submission.ts';
+} from '#shared/feedback/feedback-submission.ts';
 
 interface FeedbackDraft {
   readonly message: string;

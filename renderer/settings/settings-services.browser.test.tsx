@@ -11,7 +11,7 @@ import type { ServiceName } from '#shared/service-families.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import type { AutoCommitSnapshot } from '#shared/git/auto-commit.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
-import type { TelemetryState } from '#shared/desktop/telemetry-contract.ts';
+import type { TelemetryState } from '#shared/telemetry/telemetry-contract.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { listAgentSettings } from '../agents/agent-settings-sections.tsx';

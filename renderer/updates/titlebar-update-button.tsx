@@ -2,7 +2,7 @@ import { Download, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { describeUpdate } from './update-texts.ts';
 

@@ -1,4 +1,4 @@
-import { enforceMonotonicUpdateState, type UpdateState } from '#shared/desktop/update-state.ts';
+import { enforceMonotonicUpdateState, type UpdateState } from '#shared/updates/update-state.ts';
 
 interface PreviewRequest {
   readonly requestedStatus: string | undefined;

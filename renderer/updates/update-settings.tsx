@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { Button, type ButtonTone } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';

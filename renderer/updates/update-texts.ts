@@ -1,7 +1,7 @@
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import type { MessageFormatter } from '#localization/message-formatter.ts';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 
 /** One sentence on how things stand. */
 export function describeUpdate(state: UpdateState, t: MessageFormatter): string {

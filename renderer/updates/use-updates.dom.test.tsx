@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import type { WindowContext } from '../window/window-feature.ts';

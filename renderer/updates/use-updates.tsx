@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { DesktopBridge } from '#shared/desktop-bridge.ts';
-import type { UpdateState } from '#shared/desktop/update-state.ts';
+import type { UpdateState } from '#shared/updates/update-state.ts';
 import { hasService } from '#shared/has-service.ts';
 import { lazyComponent } from '#ui/kit/lazy-component.tsx';
 import type { WindowContext, WindowFeature } from '../window/window-feature.ts';

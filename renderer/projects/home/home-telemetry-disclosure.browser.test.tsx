@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { TelemetryState } from '#shared/desktop/telemetry-contract.ts';
+import type { TelemetryState } from '#shared/telemetry/telemetry-contract.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';

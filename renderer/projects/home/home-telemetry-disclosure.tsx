@@ -1,6 +1,6 @@
 import { useState, type MouseEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import type { DesktopTelemetryLevel } from '#shared/desktop/telemetry-contract.ts';
+import type { DesktopTelemetryLevel } from '#shared/telemetry/telemetry-contract.ts';
 import type { DesktopWith } from '#shared/has-service.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { USAGE_DATA_ADDRESS } from '../../preferences/deployment.ts';

@@ -1,4 +1,4 @@
-import type { DesktopBuildChannel } from './release-identity.ts';
+import type { DesktopBuildChannel } from '../desktop/release-identity.ts';
 import { evaluateDesktopUpdateCandidate } from './update-policy.ts';
 
 /*

@@ -1,5 +1,5 @@
-import type { DesktopArtifactDescriptor } from './artifact-contract.ts';
-import type { DesktopBuildChannel } from './release-identity.ts';
+import type { DesktopArtifactDescriptor } from '../desktop/artifact-contract.ts';
+import type { DesktopBuildChannel } from '../desktop/release-identity.ts';
 
 /** A release as its maker tells of it. */
 export interface PublishedRelease {

@@ -1,7 +1,7 @@
 import compare from 'semver/functions/compare.js';
 import parse from 'semver/functions/parse.js';
 import type { SemVer } from 'semver';
-import { isDesktopBuildChannel, type DesktopBuildChannel } from './release-identity.ts';
+import { isDesktopBuildChannel, type DesktopBuildChannel } from '../desktop/release-identity.ts';
 
 type Input = 'channel' | 'currentVersion' | 'candidateVersion';
 
