@@ -1,6 +1,7 @@
-import { history, historyField, isolateHistory } from '@codemirror/commands';
+import { history, historyField, isolateHistory, redo } from '@codemirror/commands';
 import { EditorState, Transaction, type ChangeSet, type Extension } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
+import { findTextChanges } from '#shared/files/text-changes.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
 
 /** As the library writes it: a list of what stays and what changes, and one that leads to it from the steps before. */
@@ -60,7 +61,7 @@ export function restoreTextHistory(stored: string): Extension {
  * bit by bit.
  */
 export function couldBringLinesOf(text: string, state: EditorState): boolean {
-  const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  const { done, undone } = readSteps(state);
   const searched = `\n${text}\n`; // put together once: it may be long, and so may be the history
   const isPartOfText = (inserted: string): boolean => {
     const lines = inserted.replace(/^\n+|\n+$/g, '');
@@ -90,7 +91,7 @@ export function couldBringLinesOf(text: string, state: EditorState): boolean {
  * these, where it stood. Null when it brings nothing there.
  */
 export function keepStepsAbove(added: number, state: EditorState): Extension | null {
-  const { done, undone } = state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
+  const { done, undone } = readSteps(state);
   const all = [...done, ...undone];
   let isNeeded = false;
   for (const { changes } of all) changes?.iterChanges((from) => (isNeeded ||= from === changes.length));
@@ -114,21 +115,35 @@ export function keepUndoneSteps(
   changes: readonly TextChange[],
   after: EditorState,
 ): Extension {
-  const withoutStep = EditorState.create({
-    doc: before.doc,
-    extensions: [textHistory, historyField.init(() => before.field(historyField))],
-  }).update({ changes, annotations: Transaction.addToHistory.of(false) }).state;
-  const { undone } = withoutStep.field(historyField) as { undone: readonly Step[] };
+  const extensions = [textHistory, historyField.init(() => before.field(historyField))];
+  let state = EditorState.create({ doc: before.doc, extensions });
+  // Steps that others have done themselves, as somebody who writes an older text, would bring their words a second time.
+  const takeRedone = ({ state: next }: Transaction): void => {
+    if (findChanges(before, next).every((own) => changes.some((each) => includesChange(each, own))))
+      state = next;
+  };
+  for (let last; last !== state;) redo({ state: (last = state), dispatch: takeRedone });
+  const annotations = Transaction.addToHistory.of(false);
+  const { undone } = readSteps(state.update({ changes: findChanges(state, after), annotations }).state);
   const steps = after.field(historyField) as object;
   const kept: unknown = Object.assign(Object.create(Object.getPrototypeOf(steps)), steps, { undone });
   return [textHistory, historyField.init(() => kept)];
 }
+
+const findChanges = (before: EditorState, after: EditorState): readonly TextChange[] =>
+  findTextChanges(before.doc.toString(), after.doc.toString());
+
+const includesChange = (one: TextChange, other: TextChange): boolean =>
+  one.from <= other.from && other.to <= one.to && one.insert.includes(other.insert);
 
 interface Step {
   /** Missing where only the selection has changed. */
   readonly changes?: ChangeSet;
   readonly effects: readonly unknown[];
 }
+
+const readSteps = (state: EditorState) =>
+  state.field(historyField) as Record<'done' | 'undone', readonly Step[]>;
 
 /** Undo comes before redo. */
 function readNewestSteps(state: EditorState, maxBytes: number, maxEntries: number) {

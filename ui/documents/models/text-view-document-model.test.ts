@@ -176,6 +176,17 @@ test('words that somebody has taken back can be redone, also after a program has
   ]);
 });
 
+test('redo skips what a program has brought back itself, and goes on behind it', () => {
+  const model = new TextViewDocumentModel('one\n}\n');
+  model.applyLocalEdits(model.revision, [insert(4, 'two\n')], 'earlier');
+  model.applyLocalEdits(model.revision, [insert(8, 'three\n')], 'later');
+  while (model.moveHistory('undo'));
+  model.replaceContent('zero {\n}\none\ntwo\n}\n');
+  expect(model.moveHistory('redo')).toBe(true);
+  expect(model.readSnapshot().content).toBe('zero {\n}\none\ntwo\nthree\n}\n');
+  expect(model.moveHistory('redo')).toBe(false);
+});
+
 test('undo goes on past what a formatter does after every save', () => {
   const model = new TextViewDocumentModel('');
   const format = () => model.replaceContent(model.readSnapshot().content.replace(/ *;?\s*$/, ';\n'));

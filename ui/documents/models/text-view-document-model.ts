@@ -248,8 +248,6 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
     const isStep = hasHistory && !isFormatting && (isWanted || !isAddition);
     const below = changes.length === 1 && changes[0]!.from === shown.length ? changes[0]!.insert : '';
     const steps = below !== '' && !isStep ? keepStepsAbove(below.length, state) : null;
-    const keepsUndone =
-      isStep && redoDepth(state) > 0 && !changes.some(({ insert }) => couldBringLinesOf(insert, state));
     this.#editGroup = null;
     this.#dispatch({
       changes,
@@ -260,7 +258,7 @@ export class TextViewDocumentModel implements EditorSourceSnapshotPort {
       ],
     });
     if (steps) this.#setHistory(steps);
-    if (keepsUndone) this.#setHistory(keepUndoneSteps(state, changes, this.editorState));
+    if (isStep && redoDepth(state) > 0) this.#setHistory(keepUndoneSteps(state, changes, this.editorState));
     return this.readSnapshot();
   };
 

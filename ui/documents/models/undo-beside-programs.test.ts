@@ -1,4 +1,5 @@
-import { redoDepth } from '@codemirror/commands';
+import { redo, redoDepth, undo } from '@codemirror/commands';
+import type { EditorState, Transaction } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import { createDice } from '../../fixtures/dice.ts';
 import { TextViewDocumentModel } from './text-view-document-model.ts';
@@ -39,6 +40,41 @@ test('undo and redo lead down and up again, whatever programs write meanwhile, a
       while (model.moveHistory('undo')) expect(added.filter((line) => !read().includes(line))).toEqual([]);
       while (redoDepth(model.editorState) > undone) model.moveHistory('redo');
       expect(read(), `seed ${seed}, step ${step}`).toBe(top);
+    }
+  }
+});
+
+const wordsOf = (text: string): readonly string[] => text.match(/\[\d+\]/g) ?? [];
+
+/** The text, and all those to which undo and redo lead from there. */
+function findTexts(present: EditorState): readonly string[] {
+  const texts = [present.doc.toString()];
+  for (const move of [undo, redo]) {
+    let state = present;
+    const dispatch = (step: Transaction): void => void texts.push((state = step.state).doc.toString());
+    while (move({ state, dispatch }));
+  }
+  return texts;
+}
+
+test('no word that undo or redo could bring is lost, or there twice, when a program rewrites lines', () => {
+  for (const seed of SEEDS.slice(0, 100)) {
+    const { below, chance, pick } = createDice(seed);
+    const model = new TextViewDocumentModel('one two\nthree\nfour\n');
+    for (let step = 0; step < 25; step += 1) {
+      const text = model.editorState.doc.toString();
+      const from = pick([0, ...[...text.matchAll(/[\s\]]/g)].map(({ index }) => index + 1)]);
+      const typed = { from, to: from, expectedText: '', insert: `[${step}]${pick(['', ' ', '\n'])}` };
+      if (chance(0.5)) model.applyLocalEdits(model.revision, [typed], `${step}`);
+      else model.moveHistory(pick(['undo', 'undo', 'redo']));
+      if (chance(0.8)) continue;
+
+      const lines = model.editorState.doc.toString().split('\n');
+      const words = findTexts(model.editorState).flatMap(wordsOf);
+      model.replaceContent(lines.toSpliced(below(lines.length), below(2), ...pick([[], ['new']])).join('\n'));
+      const texts = findTexts(model.editorState);
+      expect(texts.flatMap(wordsOf), `seed ${seed}, step ${step}`).toEqual(expect.arrayContaining(words));
+      for (const each of texts) expect(wordsOf(each)).toHaveLength(new Set(wordsOf(each)).size);
     }
   }
 });
