@@ -10,7 +10,7 @@ import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 import type { DataWorkspaceState } from '#ui/explorer/workspace/data-workspace-props.ts';
 import { FilePreview, type FilePreviewProps } from '#ui/editor-area/document-view/file-preview.tsx';
 import { EditorPaneMenuContributionProvider } from '#ui/viewers/pane-menu/editor-pane-menu-contribution.tsx';
-import { holdUnsavedDocuments, onUnsavedDocument } from '#ui/documents/moves/unsaved-documents.ts';
+import { onUnsavedDocument, saveTextsOfEarlierPage } from '#ui/documents/moves/unsaved-documents.ts';
 import type { EditorInput } from '#ui/editor-area/panes/editor-group.ts';
 import type { EditorPaneReports } from '#ui/editor-area/panes/editor-pane-container.tsx';
 import type { EditorPaneFileDrop } from '#ui/editor-area/panes/editor-pane.tsx';
@@ -58,7 +58,7 @@ export function OpenDocuments({
       ),
     [openDocument],
   );
-  useEffect(() => holdUnsavedDocuments(dataPort), [dataPort]);
+  useEffect(() => saveTextsOfEarlierPage(dataPort), [dataPort]);
   const renderDocument = (editor: EditorInput, reports: EditorPaneReports): ReactNode => {
     const folder = folders.find(({ uri }) => uri === editor.rootUri);
     if (!folder) return null; // it has just been removed, and its editors follow

@@ -106,8 +106,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #epoch = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
-  /** That is what an earlier page could not save, and nobody has written there since. */
-  #bringsBackAtOnce = false;
   #error: Failure | null = null;
   #unavailable: Failure | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
@@ -125,10 +123,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#onPersisted = options.onPersisted;
     this.#onUnsaved = options.onUnsaved;
     const { unsaved } = options;
-    if (unsaved && unsaved.content !== content) {
-      this.#replaced = [unsaved];
-      this.#bringsBackAtOnce = unsaved.base === content;
-    }
+    if (unsaved?.base === content) {
+      this.#holders.keep({ content: unsaved.content, revision: 'unsaved' });
+      this.#edits = 1;
+    } else if (unsaved && unsaved.content !== content) this.#replaced = [unsaved];
     this.#state = this.#describe();
   }
 
@@ -179,8 +177,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (this.#disposed) return () => {};
     const storedText = () => (this.#hasUnstoredEdits ? null : this.#stored.current.content);
     this.#holders.attach(source, storedText());
-    if (this.#bringsBackAtOnce) this.bringBackReplacedText();
-    this.#bringsBackAtOnce = false;
     return () => this.#holders.detach(source, storedText());
   }
 

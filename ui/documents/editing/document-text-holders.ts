@@ -24,6 +24,11 @@ export class DocumentTextHolders {
     return this.#holder?.readSnapshot() ?? this.#text;
   }
 
+  /** For the next editor. */
+  keep(text: EditorSourceSnapshot): void {
+    this.#text = text;
+  }
+
   /** What the editor holds, together with what others have written. Null when only a person can tell what is meant. */
   merge(base: string, theirs: string, options: MergeOptions): string | null {
     const holder = this.#holder;

@@ -19,8 +19,8 @@ export function showUnsavedDocument(documents = getOpenDocuments()): void {
   if (unsaved) for (const show of listeners) show(unsaved.path);
 }
 
-/** What an earlier page could not save keeps the window open also before somebody looks at it. */
-export function holdUnsavedDocuments(port: DataPort): void {
+/** What an earlier page could not save is saved also when nobody looks at it, and keeps the window open until then. */
+export function saveTextsOfEarlierPage(port: DataPort): void {
   for (const path of listUnsavedTexts(getEditorStorageIdentity(port))) {
     const document = openDocument(port, path);
     if (!document || document.input.isShown) continue;
@@ -28,7 +28,7 @@ export function holdUnsavedDocuments(port: DataPort): void {
     input.need({ content: true, fileUrl: false, folder: false });
     const leave = input.subscribe(() => {
       if (input.getSnapshot().loading) return;
-      document.edit();
+      document.edit()?.session.setSaveMode('auto');
       leave();
     });
   }
