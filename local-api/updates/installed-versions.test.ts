@@ -1,12 +1,13 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { zstdCompressSync } from 'node:zlib';
 import { pack } from 'tar-stream';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { PublishedRelease } from '#shared/updates/published-release.ts';
 import { createInstalledVersions } from './installed-versions.ts';
@@ -92,13 +93,17 @@ test('wherever an update is killed, a whole version starts, and the next update 
   expect(steps).toBeGreaterThan(8);
 });
 
-test('an update removes old versions, and nothing that somebody keeps beside them', async () => {
+test('an update removes old versions that nobody runs, and nothing that somebody keeps beside them', async () => {
   const home = install();
-  for (const name of ['1.4.1', '2026.12.25 Photos']) mkdirSync(path.join(home, name));
-  writeFileSync(path.join(home, '1.4.1/node'), works('1.4.1'));
+  for (const name of ['1.4.0', '1.4.1', '2026.12.25 Photos']) mkdirSync(path.join(home, name));
+  writeFileSync(path.join(home, '1.4.0/node'), works('1.4.0'));
+  copyFileSync(process.execPath, path.join(home, '1.4.1/node'));
+  const running = spawn(path.join(home, '1.4.1/node'), ['--eval', 'setInterval(() => {}, 1000)']);
+  onTestFinished(() => void running.kill());
+  await once(running, 'spawn');
   update(home, await makeRelease(works('1.5.0')));
   const left = readdirSync(home).filter((name) => /^\d/.test(name));
-  expect(left.toSorted()).toEqual(['1.4.2', '1.5.0', '2026.12.25 Photos']);
+  expect(left.toSorted()).toEqual(['1.4.1', '1.4.2', '1.5.0', '2026.12.25 Photos']);
 });
 
 test('a version that fails before it has shown a window gives way to the one before, which then stays', async () => {

@@ -79,17 +79,29 @@ export function createInstalledVersions(applicationFolder: string): InstalledVer
     }
   }
 
-  /** All but the wanted version, the one in use, the one that runs and the one before. */
+  /** All but the wanted version, the one in use, the one before and those that run. */
   async function tidy(wanted: string): Promise<void> {
     const kept = new Set([own, wanted, read('current'), read('trial')]);
     for (const name of await readdir(home)) {
-      // Somebody may keep a folder of their own here, named by a date.
-      const isVersion = /^\d+\.\d+\.\d+/.test(name) && existsSync(place(`${name}/node`));
+      const isOld = /^\d+\.\d+\.\d+/.test(name) && !kept.has(name) && hasIdleProgram(name);
       // Half deleted, it would no longer be known.
-      if (isVersion && !kept.has(name)) await rename(place(name), place(STAGING + name));
+      if (isOld) await rename(place(name), place(STAGING + name));
     }
     for (const name of await readdir(home)) {
       if (name.startsWith(STAGING)) await rm(place(name), { recursive: true, force: true });
+    }
+  }
+
+  /**
+   * False for a folder that somebody keeps here, named by a date, and for a version in which another account still works:
+   * the system lets nobody write to a program that runs.
+   */
+  function hasIdleProgram(name: string): boolean {
+    try {
+      closeSync(openSync(place(`${name}/node`), 'r+'));
+      return true;
+    } catch {
+      return false;
     }
   }
 
