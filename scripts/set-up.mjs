@@ -1,7 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { uptime } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimes } from 'node:fs';
 import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
@@ -12,8 +11,10 @@ import { setTimeout } from 'node:timers/promises';
 /** @import { StdioOptions } from 'node:child_process' */
 
 const NEEDED_NODE = 24;
-/** Holds the id of the set-up that installs packages. */
+/** There while a set-up installs packages, which gives a sign each second: its time. */
 const CLAIM = '.installing';
+/** After that it was killed, perhaps with its container; a busy computer may delay a sign. */
+const LONGEST_SILENCE_S = 30;
 
 /** The application knows which browsers it can use, and has a sentence for when there is none. */
 const FIND_BROWSER = `import('./runtime/chromium/find-browser.ts')
@@ -50,27 +51,24 @@ function packagesAreCurrent() {
 
 /** Of two that install at the same time, each deletes the packages of the other. */
 async function claimPackages() {
-  for (let isFirst = true; ; isFirst = false) {
+  let lastSign = 0;
+  for (let silence = 0; ; silence += 1) {
     try {
-      writeFileSync(CLAIM, `${process.pid}`, { flag: 'wx' });
+      mkdirSync(CLAIM);
       break;
     } catch (error) {
       if (/** @type {NodeJS.ErrnoException} */ (error).code !== 'EEXIST') throw error;
     }
-    if (!isClaimed()) rmSync(CLAIM, { force: true });
-    else if (isFirst) console.log('Waiting for another start, which installs the packages.');
-    await setTimeout(200);
+    const sign = statSync(CLAIM, { throwIfNoEntry: false })?.mtimeMs ?? lastSign;
+    if (lastSign === 0) console.log('Waiting for another start, which installs the packages.');
+    if (sign !== lastSign) silence = 0;
+    if (silence > LONGEST_SILENCE_S) rmSync(CLAIM, { recursive: true, force: true });
+    lastSign = sign;
+    await setTimeout(1000);
   }
-  process.on('exit', () => rmSync(CLAIM, { force: true }));
-}
-
-function isClaimed() {
-  try {
-    if (statSync(CLAIM).mtimeMs < Date.now() - uptime() * 1000) return false; // from before a power cut
-    return process.kill(Number(readFileSync(CLAIM, 'utf8')), 0);
-  } catch (error) {
-    return /** @type {NodeJS.ErrnoException} */ (error).code === 'EPERM'; // it is another user's
-  }
+  const giveSign = () => utimes(CLAIM, new Date(), new Date(), () => {});
+  setInterval(giveSign, 1000).unref();
+  process.on('exit', () => rmSync(CLAIM, { recursive: true, force: true }));
 }
 
 async function installPackages() {
