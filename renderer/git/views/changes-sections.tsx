@@ -1,7 +1,6 @@
 import { Fragment, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitConflictState, GitSourceControlResource } from '#shared/git/workspace-git-status.ts';
-import { joinClassNames } from '#ui/kit/controls/class-names.ts';
 import { SidebarResizeHandle } from '#ui/kit/panes/sidebar-resize-handle.tsx';
 import { usePreference } from '../../preferences/preference.ts';
 import { gitSidebarLayout } from '../display-mode.ts';
@@ -28,12 +27,14 @@ interface ChangesSectionsProps {
   readonly actions: GitController;
 }
 
-interface Section extends Omit<GitSectionSize, 'expanded'> {
+interface Section extends GitSectionSize {
   readonly title: string;
   readonly count?: number;
   readonly resources?: readonly GitSourceControlResource[];
   readonly context?: string;
   readonly action?: ReactNode;
+  /** Stands above the body, at its own height. */
+  readonly note?: ReactNode;
   readonly body: ReactNode;
 }
 
@@ -103,22 +104,20 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
       title: t(model.hasConflicts ? 'source-control.section.merge' : 'source-control.section.unfinished'),
       ...(model.hasConflicts && { count: mergeResources.length }),
       context: sectionContext.merge,
-      rows: model.hasConflicts ? mergeResources.length + 3 : null,
+      rows: mergeResources.length,
       action: button(model.operationPrimaryAction, primary === 'continue', () => {
         void actions.continueOperation();
       }),
-      body: (
-        <>
-          <RepositoryOperation
-            operation={model.repositoryOperation}
-            hasConflicts={model.hasConflicts}
-            isAborting={operation === 'abort'}
-            disabled={isBusy}
-            onAbort={() => void actions.abortOperation()}
-          />
-          {list(t('source-control.section.merge'), mergeResources)}
-        </>
+      note: (
+        <RepositoryOperation
+          operation={model.repositoryOperation}
+          hasConflicts={model.hasConflicts}
+          isAborting={operation === 'abort'}
+          disabled={isBusy}
+          onAbort={() => void actions.abortOperation()}
+        />
       ),
+      body: list(t('source-control.section.merge'), mergeResources),
     });
   }
   if (model.showStagedSection) {
@@ -208,7 +207,7 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
           }}
         />
       )}
-      {sections.map(({ id, rows, body, ...header }, index) => {
+      {sections.map(({ id, rows, note, body, ...header }, index) => {
         const expanded = isExpanded(id);
         const above = sections[index - 1];
         const split = above && `${above.id}:${id}`;
@@ -229,25 +228,26 @@ export function ChangesSections(props: ChangesSectionsProps): ReactNode {
                 }
               />
             )}
-            <div
-              ref={resizing.setPanelRef(id)}
-              className={joinClassNames('git-section', !expanded && 'collapsed')}
-              style={resizing.getPanelStyle({ id, expanded, rows })}
+            <GitLocalSection
+              {...header}
+              expanded={expanded}
+              onToggle={() =>
+                gitSidebarLayout.set({
+                  toggledSections: toggled.includes(id)
+                    ? toggled.filter((other) => other !== id)
+                    : [...toggled, id],
+                })
+              }
             >
-              <GitLocalSection
-                {...header}
-                expanded={expanded}
-                onToggle={() =>
-                  gitSidebarLayout.set({
-                    toggledSections: toggled.includes(id)
-                      ? toggled.filter((other) => other !== id)
-                      : [...toggled, id],
-                  })
-                }
+              {note}
+              <div
+                ref={resizing.setPanelRef(id)}
+                className="git-section-list"
+                style={resizing.getPanelStyle({ id, rows })}
               >
                 {body}
-              </GitLocalSection>
-            </div>
+              </div>
+            </GitLocalSection>
           </Fragment>
         );
       })}

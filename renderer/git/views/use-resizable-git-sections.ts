@@ -6,13 +6,11 @@ import { usePaneResizeDrag } from '#ui/kit/panes/use-pane-resize-drag.ts';
 /** One of the lists that stand above each other. */
 export interface GitSectionSize {
   readonly id: string;
-  readonly expanded: boolean;
-  /** Null for one that is as high as what is in it. */
-  readonly rows: number | null;
+  readonly rows: number;
 }
 
-/** A header and two rows. */
-const MIN_HEIGHT = 100;
+/** Two rows. */
+const MIN_HEIGHT = 68;
 const KEY_STEP = 8;
 /** Far more than any window shows. */
 const MAX_BODY_ROWS = 1000;
@@ -92,10 +90,9 @@ export function useResizableGitSections(revision: unknown) {
     return upper === undefined || lower === undefined ? 50 : Math.round((100 * upper) / (upper + lower));
   }
 
-  function getPanelStyle({ id, expanded, rows }: GitSectionSize): CSSProperties {
-    if (!expanded || rows === null) return { flex: 'none' };
+  function getPanelStyle({ id, rows }: GitSectionSize): CSSProperties {
     const bodyRows = Math.min(rows, MAX_BODY_ROWS);
-    const maxHeight = `calc(${bodyRows + 1} * var(--desktop-sidebar-row-height) + ${2 * bodyRows}px + var(--git-section-body-top-gap))`;
+    const maxHeight = `calc(${bodyRows} * var(--desktop-sidebar-virtual-row-size) + var(--git-section-body-top-gap))`;
     const height = panelHeights[id];
     return {
       maxHeight,
