@@ -222,6 +222,24 @@ test('a worktree off any branch has a state of its own', async () => {
   expect((await getWorkspaceGitStatus(root)).sourceControl.operation).toBeNull();
 });
 
+test('the commits are counted, wherever the branch goes', async () => {
+  git('init', '--quiet');
+  const count = async () => (await getWorkspaceGitStatus(root)).totalCommits;
+  for (const name of ['a', 'b', 'c']) commit(name);
+  expect(await count()).toBe(3);
+  git('switch', '--quiet', '--create', 'side', 'HEAD~2');
+  commit('d');
+  expect(await count()).toBe(2);
+  git('merge', '--quiet', '--no-edit', 'main');
+  expect(await count()).toBe(5);
+  git('checkout', '--quiet', '--orphan', 'new');
+  commit('e');
+  git('branch', '--quiet', '-D', 'main', 'side');
+  git('reflog', 'expire', '--expire=now', '--all');
+  git('gc', '--quiet', '--prune=now');
+  expect(await count()).toBe(1);
+});
+
 test('a submodule has changed when another commit is checked out in it', async () => {
   const library = makeTestFolder();
   runTestGit(library, ['init', '--quiet']);
