@@ -53,10 +53,11 @@ async function push(
   message: string,
   { includesNewFiles }: StashOptions,
 ): Promise<string | null> {
-  /** Agents and other worktrees use the same stash. */
+  /** Agents and other worktrees use the same stash, and may have added an entry since. */
   async function newest(): Promise<string | null> {
-    const entry = await askGit(rootPath, ['log', '--max-count=1', '--format=%H %s', 'refs/stash', '--']);
-    return entry.endsWith(`: ${message}`) ? entry.slice(0, entry.indexOf(' ')) : null;
+    const entries = (await askGit(rootPath, ['stash', 'list', '--format=%H %gs'])).split('\n');
+    const entry = entries.find((one) => one.endsWith(`: ${message}`));
+    return entry?.split(' ')[0] ?? null;
   }
   const options = includesNewFiles ? ['--include-untracked'] : [];
   for (let attempt = 1; ; attempt += 1) {

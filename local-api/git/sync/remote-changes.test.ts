@@ -83,6 +83,17 @@ test('in whatever letters git prints, open work comes back and a commit keeps it
   expect(git('log', '-1', '--encoding=UTF-8', '--format=%s')).toBe('文档');
 });
 
+test('open work comes back also when an agent puts its own aside at the same moment', async () => {
+  receive('a', lines('theirs'));
+  write('a', `${lines()}\nopen`);
+  // Git has just added the entry, and changes the files.
+  const hook = `#!/bin/sh\ngit rev-parse -q --verify refs/stash && rm "$0" && git update-ref -m 'On main: agent' refs/stash HEAD\n`;
+  writeFileSync(path.join(root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
+  expect(await pullWorkspaceGit(root)).toBe(false);
+  expect(read('a')).toBe(`${lines('theirs')}\nopen`);
+  expect(git('stash', 'list')).toBe('stash@{0}: On main: agent');
+});
+
 test('open work that does not fit any more stays in the stash, and is not tried again', async () => {
   receive('a', lines('theirs'));
   write('a', lines('ours'));
