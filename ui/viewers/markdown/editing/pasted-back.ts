@@ -17,7 +17,8 @@ const lastCut = StateField.define<Cut | null>({
   update(cut, transaction) {
     const { startState, changes, newSelection, docChanged } = transaction;
     if (!docChanged) return cut;
-    if (!transaction.isUserEvent('delete.cut')) return null;
+    const isSelection = !startState.selection.main.empty; // else the line of the caret was cut
+    if (!transaction.isUserEvent('delete.cut') || !isSelection) return null;
     return {
       text: startState.toText(readCopiedText(startState)),
       caret: newSelection.main.head,

@@ -75,6 +75,12 @@ function paste({ contentDOM }: EditorView, plain: string, html = ''): void {
   contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
 }
 
+function cut({ contentDOM }: EditorView): string {
+  const clipboardData = new DataTransfer();
+  contentDOM.dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }));
+  return clipboardData.getData('text/plain');
+}
+
 const codeField = () => document.querySelector<HTMLTextAreaElement>('textarea')!;
 
 test.each([
@@ -504,13 +510,17 @@ test.each([
   const { view } = await open(`${text}‸`);
   const [anchor, head] = [text.indexOf(first), text.indexOf(last)];
   view.dispatch({ selection: { anchor, head }, userEvent: 'select' });
-  const clipboardData = new DataTransfer();
-  view.contentDOM.dispatchEvent(
-    new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }),
-  );
+  const copied = cut(view);
   expect(view.state.doc.toString()).not.toBe(text);
-  paste(view, clipboardData.getData('text/plain'));
+  paste(view, copied);
   expect(view.state.doc.toString()).toBe(text);
+});
+
+test('a line that was cut without a selection does not come back for a picture', async () => {
+  const editor = await open('a\nb‸\nc');
+  cut(editor.view);
+  paste(editor.view, '');
+  expect(editor.text).toBe('a\n‸c');
 });
 
 test('a selected block stays when a key means the window, and goes for what is pasted', async () => {
