@@ -146,6 +146,8 @@ test.each([
   ['say `pa|ths` now', ['Mod-b', 'Mod-b'], 'say `pa|ths` now'],
   ['say `pa|ths` now', ['Mod-k'], 'say [`paths`](|) now'],
   ['say `pa|th|s` now', ['Mod-e'], 'say pa|th|s now'],
+  ['say |now `pa|ths`', ['Mod-b'], 'say **|now `paths`|**'],
+  ['see [[my no|te]]', ['Mod-b'], 'see **[[my no|te]]**'],
   ['a | b', ['Mod-b'], 'a **|** b'],
   ['| bold |', ['Mod-b'], ' **|bold|** '],
   ['a |b **c| d** e', ['Mod-b'], 'a **|b c|** d e'],

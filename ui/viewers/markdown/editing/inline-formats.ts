@@ -206,14 +206,19 @@ function passMarks(state: EditorState, caret: number, format: InlineFormat): Tra
   return isBehind ? state.update({ selection: { anchor: place }, userEvent: 'select' }) : null;
 }
 
-/** What is selected, or the word at the caret. Code goes as a whole: marks in it would be a part of the code. */
+/** Marks in them would be a part of the code, the name or the formula. */
+const WITHOUT_MARKS: ReadonlySet<string> = new Set(['inlineCode', 'wikiLink', 'mathInline']);
+
+/** What is selected, or the word at the caret, and the whole of what can have no marks inside. */
 function getChosenText(state: EditorState): SourceRange {
   const { main } = state.selection;
-  const { from, to } = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
-  const code = getMarkdownElementsInRange(state, from, to).find(
-    (element) => element.kind === 'inlineCode' && element.from < from && to < element.to,
-  );
-  return code ? { from: code.from, to: code.to } : { from, to };
+  let { from, to } = main.empty ? getWordAround(state, main.head) : skipMarksAtEnds(state, main);
+  for (const element of getMarkdownElementsInRange(state, from, to)) {
+    if (!WITHOUT_MARKS.has(element.kind)) continue;
+    if (element.from < from && from < element.to) from = element.from;
+    if (element.from < to && to < element.to) to = element.to;
+  }
+  return { from, to };
 }
 
 /** Empty where no word is. */
