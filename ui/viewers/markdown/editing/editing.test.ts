@@ -199,7 +199,9 @@ test.each([
   // further items and quoted lines stay beside the first one
   ['- one |two\n- three|\n- four', '- one |\n- four', '- one two\n- three|\n- four'],
   ['> a |b\n> c|', '> a |', '> a b\n> c|'],
-  ['> a |b\n\nc|', '> a |', '> a b\n\nc|'],
+  ['> a |b\n\nc|', '> a |\n> d', '> a b\n>\n> c|\n> d'],
+  ['- a\n  - b |c\n- d|', '> - a |\n> - b', '> - a c\n> - d|\n> - b'],
+  ['1. a |b\n2. c|', '1. a\n2. |\n3. d', '1. a\n2. b\n3. c|\n4. d'],
   ['- a |b\n\n  c\n- d|', '- x\n  - y |', '- x\n  - y b\n\n    c\n  - d|'],
   // nothing of a format whose text stays where it is
   ['**Note:|** text| end', 'see|', 'see text|'],

@@ -39,12 +39,16 @@ interface CopiedText extends Pick<Place, 'inside' | 'beside'> {
   readonly text: string;
 }
 
-/** What was copied last, when it began within a line: its other lines still have what stands before them there. */
+/**
+ * What was copied last, when it began within a line of a list or quote: its other lines still have what stands before them
+ * there.
+ */
 let lastCopied: CopiedText | null = null;
 
 export function rememberCopiedText(state: EditorState, from: number, text: string): void {
   const { isSource, textFrom, inside, beside } = readPlace(state, from);
-  lastCopied = isSource || from <= textFrom || !text.includes('\n') ? null : { text, inside, beside };
+  const areOthersMarked = !isSource && inside !== '' && from > textFrom && text.includes('\n');
+  lastCopied = areOthersMarked ? { text, inside, beside } : null;
 }
 
 export const markdownPastedLines = EditorState.transactionFilter.of((transaction) => {
@@ -73,7 +77,7 @@ function fitLines(
   const pasted = isReady ? given : { ...given, insert: leaveQuotes(given.insert, place.inside) };
   const fitted =
     (copied ? null : placeBeside(state, pasted, place)) ?? placeInside(state, pasted, place, copied);
-  if (fitted.insert === given.insert && fitted.from === given.from) return null;
+  if (!copied && fitted.insert === given.insert && fitted.from === given.from) return null;
   const edited = state.changes([...removed, fitted]);
   const head = edited.mapPos(given.to, 1);
   const edit = {
@@ -83,7 +87,7 @@ function fitLines(
     userEvent,
     filter: false, // it fits now
   };
-  return ITEM.test(fitted.insert.trimStart()) ? withOrderedNumbers(state, edit) : edit;
+  return copied || ITEM.test(fitted.insert.trimStart()) ? withOrderedNumbers(state, edit) : edit;
 }
 
 function readPlace(state: EditorState, position: number): Place {
@@ -161,15 +165,15 @@ function placeInside(
   return { from, to, insert: fitted + (hasNextLine ? `\n${prefix}` : '') };
 }
 
-/** Lines in the same item are in this one now, those beside it are beside this one, and all others stay what they are. */
+/** Lines in the same item are in this one now, and all others beside it. */
 function changePlace(text: string, old: CopiedText, place: Pick<Place, 'inside' | 'beside'>): string {
   const [first, ...others] = text.split('\n');
   const change = (line: string) => {
-    for (const side of ['inside', 'beside'] as const) {
-      if (line === old[side].trimEnd()) return place[side].trimEnd();
-      if (line.startsWith(old[side])) return place[side] + line.slice(old[side].length);
-    }
-    return line;
+    const side = line.startsWith(old.inside) ? 'inside' : 'beside';
+    let shared = 0;
+    while (shared < old[side].length && line[shared] === old[side][shared]) shared += 1;
+    const rest = line.slice(shared);
+    return rest === '' ? place[side].trimEnd() : place[side] + rest;
   };
   return [first, ...others.map(change)].join('\n');
 }
