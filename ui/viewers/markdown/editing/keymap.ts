@@ -155,8 +155,10 @@ const moveWholeBlock =
   (direction: 'up' | 'down'): Command =>
   (view) => {
     const { doc, selection } = view.state;
-    const line = doc.lineAt(selection.main.head);
-    const group = selection.main.empty ? getMarkdownMovableBlockGroup(view.state, selection.main.head) : null;
+    const { from, to, head } = selection.main;
+    const line = doc.lineAt(head);
+    const isInLine = from >= line.from && to <= line.to;
+    const group = isInLine ? getMarkdownMovableBlockGroup(view.state, head) : null;
     const isItem = group?.areItems === true && group.blocks[group.sourceIndex]!.from === line.from;
     if (isItem && moveMarkdownBlock(direction)(view)) return true;
     if (group && isBoundToBlock(view.state, line, direction)) {
@@ -165,7 +167,7 @@ const moveWholeBlock =
     }
     const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
     const places = [line.to, Math.max(0, Math.min(neighbour, doc.length))];
-    if (!selection.main.empty || !places.some((place) => findDrawnBlock(view.state, place))) return false;
+    if (!isInLine || !places.some((place) => findDrawnBlock(view.state, place))) return false;
     moveMarkdownBlock(direction)(view);
     return true;
   };
