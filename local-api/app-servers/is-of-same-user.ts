@@ -1,11 +1,20 @@
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 
+/** A connection stays with its user, and it may take 30 ms to look through all of them. */
+const known = new WeakMap<Socket, Promise<boolean>>();
+
 /**
  * Whether the program at the other end belongs to the user of this one: people who share a computer reach each other's
  * ports. Only Linux tells; elsewhere everybody counts.
  */
 export async function isOfSameUser(socket: Socket): Promise<boolean> {
+  const answer = known.get(socket) ?? findOut(socket);
+  known.set(socket, answer);
+  return answer;
+}
+
+async function findOut(socket: Socket): Promise<boolean> {
   const connections = await readFile('/proc/net/tcp', 'latin1').catch(() => '');
   const [theirs, ours] = [
     nameEnd(socket.remoteAddress, socket.remotePort),
