@@ -8,6 +8,8 @@ import {
 
 /** Besides the elements that stand in the text; old pages leave some open. */
 const MOST_REPEATED = 50_000;
+/** How many letters of attributes weigh as much as an element. */
+const ELEMENT_WEIGHT = 40;
 
 /**
  * What a page leaves open is opened anew in each paragraph, so a few lines can stand for millions of elements. Null for
@@ -17,17 +19,18 @@ export function parsePage(
   text: string,
   options: ParserOptions<DefaultTreeAdapterMap> = {},
 ): Tree.Document | null {
-  const most = text.split('<').length + MOST_REPEATED;
-  let count = 0;
-  const createElement: typeof tree.createElement = (...element) => {
-    count += 1;
-    if (count > most) throw new RangeError('The page has too many elements.');
-    return tree.createElement(...element);
+  const most = text.length + ELEMENT_WEIGHT * (text.split('<').length + MOST_REPEATED);
+  let weight = 0;
+  const createElement: typeof tree.createElement = (tagName, namespace, attributes) => {
+    weight += ELEMENT_WEIGHT;
+    for (const { name, value } of attributes) weight += name.length + value.length;
+    if (weight > most) throw new RangeError('The page has too many elements.');
+    return tree.createElement(tagName, namespace, attributes);
   };
   try {
     return parse(text, { ...options, treeAdapter: { ...tree, createElement } });
   } catch (error) {
-    if (count > most) return null;
+    if (weight > most) return null;
     throw error;
   }
 }
