@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -11,9 +11,12 @@ test('a past conversation goes into the archive and comes out of it, and is dele
   installOpenCode(home);
   const store = path.join(home, 'conversations.json');
   writeFileSync(store, JSON.stringify({ older: { cwd: project, updates: [] } }));
+  const shellMayAnswer = path.join(home, 'answer');
+  appendFileSync(path.join(home, '.bash_profile'), `until [ -e '${shellMayAnswer}' ]; do sleep 0.1; done\n`);
   const { window, launcher } = await openLauncher(home, project);
   await launcher.getByRole('button', { name: 'Past conversations' }).click();
   await window.getByRole('button', { name: 'Look', exact: true }).click();
+  writeFileSync(shellMayAnswer, ''); // only now, the agent is found
   const row = window.getByRole('button', { name: /^OpenCode session/ });
   const choose = async (name: string) => {
     await row.hover();

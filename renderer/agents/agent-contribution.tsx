@@ -69,9 +69,7 @@ export function createAgentContribution(
     refresh: { label: 'agent.launcher.scanAgain', run: installed.refresh },
     history: {
       title: 'agent.history.title',
-      renderBrowser: (history) => (
-        <HistoryBrowser {...history} desktop={desktop} agents={known.getSnapshot()} />
-      ),
+      renderBrowser: (history) => <HistoryBrowser {...history} desktop={desktop} installed={known} />,
     },
     renderSetup: () => setup && <AgentSetupPanel setup={setup} installed={installed} />,
     initialSnapshot(recipeId) {

@@ -1,12 +1,15 @@
 import { Archive, ArchiveRestore, ArrowLeft, CircleAlert, RefreshCw, Search, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { failureOf } from '#shared/coded-error.ts';
 import type { AgentSessionListItem } from '#shared/agents/contract/requests.ts';
 import { BUILT_IN_AGENT } from '#shared/agents/models/model-lease.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
-import type { WorkbenchCreationRecipe } from '#ui/auxiliary-workbench/workbench-item.ts';
+import type {
+  WorkbenchCreationRecipe,
+  WorkbenchItemContribution,
+} from '#ui/auxiliary-workbench/workbench-item.ts';
 import { holdsWords } from '#ui/core/holds-words.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
@@ -25,7 +28,8 @@ interface HistoryBrowserProps {
   readonly desktop: AgentDesktop;
   readonly project: ProjectSessionContext;
   readonly openIds: readonly string[];
-  readonly agents: readonly WorkbenchCreationRecipe[];
+  /** Some are found only while this is open. */
+  readonly installed: WorkbenchItemContribution['recipes'];
   readonly onOpen: (runtimeId: string, sessionId: string) => void;
   readonly onBack: () => void;
 }
@@ -35,11 +39,12 @@ export function HistoryBrowser({
   desktop,
   project,
   openIds,
-  agents,
+  installed,
   onOpen,
   onBack,
 }: HistoryBrowserProps): ReactNode {
   const { t } = useLocalization();
+  const agents = useSyncExternalStore(installed.subscribe, installed.getSnapshot);
   const [includeArchived, setIncludeArchived] = useState(false);
   const history = useHistory({
     desktop,
