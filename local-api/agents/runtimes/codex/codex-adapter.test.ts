@@ -83,28 +83,34 @@ test.skipIf(!codexProgram)(
 );
 
 test.skipIf(!codexProgram)(
-  'Stop ends the command of its turn, and spares a server of an earlier one',
+  'Stop ends the commands of its turn and its helpers, and spares a server of an earlier one',
   async () => {
     const count = (file: string) => `while true; do echo 1 >> ${file}; sleep 0.1; done`;
     const planned: readonly CodexModelAnswer[] = [
       { command: count('server.txt'), waitMs: 1_000 },
       { text: 'It runs.' },
+      { task: 'Help' },
       { command: count('command.txt') },
     ];
-    const { program, workspaceRoot } = await prepareCodex((index) => planned[index] ?? { text: 'More.' });
+    let answered = 0;
+    const { program, workspaceRoot } = await prepareCodex((_, { input }) => {
+      const isHelper = !JSON.stringify(input).includes('Start the server');
+      return isHelper ? { command: count('helper.txt') } : (planned[answered++] ?? { text: 'More.' });
+    });
     const { adapter, open, say, ended } = connectAgent(CODEX_RUNTIME, program, workspaceRoot);
     const sizeOf = (file: string) =>
       statSync(path.join(workspaceRoot, file), { throwIfNoEntry: false })?.size ?? 0;
+    const stopped = () => ['command.txt', 'helper.txt'].map(sizeOf);
     await open();
     await say('Start the server', 'test-model');
     await ended();
 
     const turn = await say('Count', 'test-model');
-    await vi.waitUntil(() => sizeOf('command.txt') > 0);
+    await vi.waitUntil(() => !stopped().includes(0));
     await adapter.interruptTurn(turn);
     await ended('interrupted');
-    const [counted, served] = [sizeOf('command.txt'), sizeOf('server.txt')];
+    const [counted, served] = [stopped(), sizeOf('server.txt')];
     await vi.waitUntil(() => sizeOf('server.txt') > served + 10);
-    expect(sizeOf('command.txt')).toBe(counted);
+    expect(stopped()).toEqual(counted);
   },
 );

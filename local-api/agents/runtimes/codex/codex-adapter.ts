@@ -6,7 +6,7 @@ import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
 import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
-import { recordsOf, textOf } from '../../protocols/agent-records.ts';
+import { textOf } from '../../protocols/agent-records.ts';
 import { sortFiles } from '../../protocols/prompt-files.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
 import {
@@ -29,6 +29,7 @@ import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
 import { codexModels } from './codex-models.ts';
 import { createCodexRequests, isCodexQuestion } from './codex-requests.ts';
+import { createCodexWork } from './codex-work.ts';
 
 /*
  * The user's own Codex, spoken to through its server for applications: one program for one conversation, and a short-lived
@@ -73,14 +74,13 @@ export function createCodexAdapter({
     return sessions.some(({ providerSessionId }) => providerSessionId === threadId);
   }, onStored);
   const tell = createCodexEvents();
+  const work = createCodexWork(() => threadId);
   const filters = createFilterQuestion(workspaceRoot, onEvent);
   let session: Started | null = null;
   let threadId = '';
   let activeTurnId: string | null = null;
   /** Made here, because a helper in the background asks while nothing else happens: with the answer it is over. */
   let questionTurnId: string | null = null;
-  /** What the active turn has done so far. */
-  const itemIds = new Set<unknown>();
   let isResumed = false;
 
   async function start(
@@ -160,6 +160,7 @@ export function createCodexAdapter({
     const { id, method: given } = record;
     const method = textOf(given);
     const params = fieldsOf(record['params']);
+    work.note(method, params);
     if ('id' in record) {
       answer(id, method, params);
     } else if (method === 'serverRequest/resolved') {
@@ -168,8 +169,6 @@ export function createCodexAdapter({
     } else if (method === 'configWarning' && isResumed) {
       // It was told when the conversation began.
     } else if ((params['threadId'] ?? threadId) === threadId) {
-      if (method === 'turn/started') itemIds.clear();
-      if (method === 'item/started') itemIds.add(fieldsOf(params['item'])['id']);
       for (const event of tell(method, params)) {
         const isEnd = turnOutcomeOf(event) !== null;
         if (event.type === 'turn.started') activeTurnId = event.turnId ?? null;
@@ -261,21 +260,10 @@ export function createCodexAdapter({
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     if (filters.cancel()) return;
-    const isOwnTurn = turnId === questionTurnId;
-    if (!isOwnTurn) await connected().request('turn/interrupt', { threadId, turnId });
+    if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
     endQuestion();
-    if (!isOwnTurn) await endCommands();
-  }
-
-  /** Those of the stopped turn would outlive it. What an earlier one has left running, such as a server, goes on. */
-  async function endCommands(): Promise<void> {
-    const { request } = connected();
-    const { data } = await request('thread/backgroundTerminals/list', { threadId });
-    const own = recordsOf(data).filter(({ itemId }) => itemIds.has(itemId));
-    await Promise.all(
-      own.map(({ processId }) => request('thread/backgroundTerminals/terminate', { threadId, processId })),
-    );
+    await work.end(connected().request);
   }
 
   return {

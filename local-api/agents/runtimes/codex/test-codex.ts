@@ -15,6 +15,8 @@ export interface CodexModelAnswer {
   readonly isEscalated?: boolean;
   /** For the end of the command. After that it runs on by itself. */
   readonly waitMs?: number;
+  /** What a helper is told to do. */
+  readonly task?: string;
   /** Between two words. */
   readonly pauseMs?: number;
 }
@@ -45,7 +47,7 @@ export async function prepareCodex(answer: (index: number, request: Fields) => C
 
 /** An answer as the model's service streams it. */
 async function* eventsOf(
-  { text, command, isEscalated, waitMs, pauseMs = 0 }: CodexModelAnswer,
+  { text, command, isEscalated, waitMs, task, pauseMs = 0 }: CodexModelAnswer,
   number: number,
 ) {
   const response = { id: `resp_${number}` };
@@ -71,6 +73,17 @@ async function* eventsOf(
       call_id: `call_${number}`,
       name: 'exec_command',
       arguments: JSON.stringify({ cmd: command, yield_time_ms: waitMs, ...(isEscalated && reason) }),
+    };
+    yield { type: 'response.output_item.done', output_index: index, item };
+  }
+  if (task !== undefined) {
+    const item = {
+      type: 'function_call',
+      id: `fc_${number}`,
+      call_id: `call_${number}`,
+      namespace: 'multi_agent_v1',
+      name: 'spawn_agent',
+      arguments: JSON.stringify({ message: task }),
     };
     yield { type: 'response.output_item.done', output_index: index, item };
   }
