@@ -17,10 +17,13 @@ export async function resolveWorkspaceOpenTarget(
   if (!chosen) return null;
   if (preferredOpenPath !== undefined) {
     const resource = createWorkspaceResourceUri(chosen.uri, preferredOpenPath);
-    const node = await dataPort.resolveNode?.(resource).catch(() => null);
-    if (node && (kind === 'document' || isDocumentDataNode(node))) return node;
-    if (kind === 'document')
+    if (kind === 'document') {
+      const node = await dataPort.resolveNode?.(resource);
+      if (node) return node;
       throw new Error(`ENOENT: no such file or directory, open '${preferredOpenPath}'`);
+    }
+    const node = await dataPort.resolveNode?.(resource).catch(() => null);
+    if (node && isDocumentDataNode(node)) return node;
   }
   for (const { uri } of [chosen, ...folders.filter((folder) => folder !== chosen)]) {
     const entries = await dataPort.listChildren(uri).catch(() => []);
