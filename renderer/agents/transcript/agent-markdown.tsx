@@ -126,8 +126,9 @@ function withoutLine(href: string): string {
   return href.replace(/#.*$|(?::\d+)+$/u, '');
 }
 
-/** Empty for what could do harm. A name with a line, such as "total.ts:12", only looks like a protocol. */
+/** Empty for what could do harm. A drive, and a name with a line such as "total.ts:12", only look like protocols. */
 function addressOf(href: string): string {
+  if (/^[a-z]:(?:\/|%5C)/iu.test(href)) return href;
   return defaultUrlTransform(href) || defaultUrlTransform(withoutLine(href));
 }
 

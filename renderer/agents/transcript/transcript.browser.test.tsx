@@ -115,14 +115,14 @@ test('a link in an answer opens the file of the project that it names, and nothi
   render(
     <ConversationContext value={{ ...NO_CONVERSATION, fileOpener }}>
       <AgentMarkdown
-        text="See [it](my%20notes/total.ts:12), [main](main.py:4) and [that](/etc/passwd)."
+        text="See [it](my%20notes/total.ts:12), [main](main.py:4), [plan](C:\garden\plan.md:3) and [that](/etc/passwd)."
         streaming={false}
       />
     </ConversationContext>,
   );
-  for (const name of ['it', 'main']) await page.getByRole('link', { name }).click();
-  expect(opened).toEqual(['my notes/total.ts', 'main.py']);
-  expect(page.getByRole('link').elements()).toHaveLength(2);
+  for (const name of ['it', 'main', 'plan']) await page.getByRole('link', { name }).click();
+  expect(opened).toEqual(['my notes/total.ts', 'main.py', String.raw`C:\garden\plan.md`]);
+  expect(page.getByRole('link').elements()).toHaveLength(3);
 });
 
 test('nothing that an agent writes loads a page, a picture or the end of the window', async () => {
