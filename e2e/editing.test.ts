@@ -81,6 +81,16 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   await until(() => read('code.ts') === CODE);
 });
 
+test('whoever presses on a line of code that is too long for its note writes there', async () => {
+  const { folder, project, read } = makeProject();
+  writeFileSync(path.join(project, 'note.md'), `\`\`\`\n${'word '.repeat(50)}\n\`\`\`\n`);
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await openFile(page, 'note');
+  await page.locator('.cm-md-code-highlight').click({ position: { x: 2, y: 18 }, force: true });
+  await page.keyboard.type('Another ');
+  await until(() => read('note.md').includes('\nAnother word'));
+});
+
 test('whoever closes in the middle of a word finds everything again', async () => {
   const { folder, project, read } = makeProject();
   mkdirSync(path.join(project, 'shelf'));

@@ -34,7 +34,7 @@ export function connectCodeField(text: HTMLTextAreaElement, block: MountedBlock)
 
 /** The browser follows the caret only when a key moves it. */
 function revealCaret(text: HTMLTextAreaElement, scroller: HTMLElement): void {
-  const height = text.clientHeight / text.rows;
+  const height = parseFloat(getComputedStyle(text).lineHeight);
   const line = text.value.slice(0, text.selectionStart).split('\n').length - 1;
   const top = text.getBoundingClientRect().top + line * height;
   const seen = scroller.getBoundingClientRect();
