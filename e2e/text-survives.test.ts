@@ -9,11 +9,12 @@ import { liveThrough } from './survival/life.ts';
  *     SURVIVAL_MINUTES=10 npx vitest run e2e/text-survives.test.ts
  *     SURVIVAL_SEED=17 npx vitest run e2e/text-survives.test.ts
  */
-const LIFE_MS = 17_000;
 const AT_ONCE = 3;
 
-const minutes = Number(process.env['SURVIVAL_MINUTES'] ?? 0);
-const firstSeed = Number(process.env['SURVIVAL_SEED'] ?? (minutes > 0 ? Date.now() % 1_000_000 : 1));
+const { SURVIVAL_MINUTES, SURVIVAL_SEED } = process.env;
+const lifeMs = SURVIVAL_MINUTES || SURVIVAL_SEED ? 60_000 : 17_000;
+const minutes = Number(SURVIVAL_MINUTES ?? 0);
+const firstSeed = Number(SURVIVAL_SEED ?? (minutes > 0 ? Date.now() % 1_000_000 : 1));
 
 test('what a person has written survives', { timeout: minutes * 60_000 + TEST_MS }, async () => {
   const end = Date.now() + minutes * 60_000;
@@ -22,7 +23,7 @@ test('what a person has written survives', { timeout: minutes * 60_000 + TEST_MS
   async function live(): Promise<void> {
     do {
       const ownSeed = seed++;
-      const { losses, story } = await liveThrough(ownSeed, LIFE_MS);
+      const { losses, story } = await liveThrough(ownSeed, lifeMs);
       if (losses.length > 0) console.log(`SURVIVAL_SEED=${ownSeed}\n${story}`);
       expect(losses).toEqual([]);
     } while (Date.now() < end);

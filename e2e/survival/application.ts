@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { globSync, rmSync, statSync } from 'node:fs';
+import { globSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright';
@@ -18,6 +18,8 @@ export interface MortalApplication {
    * look and the replacement loses.
    */
   betweenSaves<Result>(work: () => Result): Promise<Result>;
+  /** What its windows have asked it to keep, as far as that is on the disk. */
+  readKept(): string;
   log(): string;
   end(): Promise<void>;
 }
@@ -31,7 +33,11 @@ export function createMortalApplication(folder: string, project: string): Mortal
   let log = '';
 
   async function start(): Promise<NonNullable<typeof running>> {
-    const launch = launchApplication({ folder, arguments: [project] });
+    const launch = launchApplication({
+      folder,
+      arguments: [project],
+      environment: { SHELL: '/bin/bash' }, // which finds the agent
+    });
     const started = { launch, browser: await launch.connect(), pid: launch.processes()[0]!, hasEnded: false };
     void launch.ended.then(() => (started.hasEnded = true));
     return started;
@@ -127,11 +133,17 @@ export function createMortalApplication(folder: string, project: string): Mortal
     }
   }
 
+  const readKept = (): string =>
+    globSync(path.join(folder, 'data/*/browser/shared-items.json'))
+      .map((file) => readFileSync(file, 'utf8'))
+      .join('\n');
+
   return Object.freeze({
     window,
     close,
     kill,
     betweenSaves,
+    readKept,
     log: () => log + (running?.launch.log() ?? ''),
     end: async () => running?.launch.end(),
   });

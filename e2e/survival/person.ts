@@ -1,15 +1,21 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright';
 import type { Dice } from '#ui/fixtures/dice.ts';
-import type { Word, Words } from './words.ts';
+import { findBeginning, type Word, type Words } from './words.ts';
 
 const SOON_MS = 3_000;
 /** Until a change is saved, or the window shows why it is not. */
 const SETTLE_MS = 500;
 const SAVE_MS = 1_000;
-const EDITOR = '.desktop-editor-pane .cm-content';
-const LINE = '.cm-line, .cm-md-table-cell-content, .cm-md-code-textarea';
-const BLOCK_TEXT = '.cm-md-table-cell-content:focus, .cm-md-code-textarea:focus';
+const PANE = '.desktop-editor-pane';
+const ACTIVE_PANE = `${PANE}[data-active]`;
+/** Of texts, tables and flows. */
+const EDITOR = ':is(.cm-content, .csv-table-editor, .flow)';
+const LINE = '.cm-line, .cm-md-table-cell-content, textarea';
+const BLOCK_TEXT = '.cm-md-table-cell-content:focus, textarea:focus';
+/** Where a new line would be part of a cell or a prompt. */
+const RECORD = ':is(.csv-table-editor, .flow) textarea:focus';
+const COMPOSER = '.agent-composer';
 
 /** Somebody who works in the window as people do, with mouse and keyboard. */
 export function createPerson(
@@ -39,14 +45,29 @@ export function createPerson(
     });
     // It unfolds the folder of the second. Everything that follows needs both.
     for (const file of [first!, second!, first!]) await choose(file, 0);
-    const pane = page.locator('.desktop-editor-pane');
+    await openBeside(second!);
+  }
+
+  async function openBeside(file: string): Promise<string> {
+    const pane = page.locator(PANE);
+    if ((await pane.count()) > 1) return 'there is no room';
     const { width, height } = (await pane.boundingBox())!;
-    await row(second!).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 } });
+    await row(file).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 }, timeout: SOON_MS });
+    return file;
+  }
+
+  async function closePane(): Promise<string> {
+    const handles = page.locator('.desktop-editor-pane-handle');
+    const handle = handles.nth(below(Math.max(1, await handles.count())));
+    const name = await handle.textContent({ timeout: SOON_MS });
+    await handle.click({ timeout: SOON_MS });
+    await page.getByRole('menuitem', { name: 'Close pane' }).click({ timeout: SOON_MS });
+    return name || 'the last one';
   }
 
   /** Puts the cursor at the end of a line, of a cell or of code, but the last: that one may have no end in the file. */
-  async function placeCursor(): Promise<void> {
-    const editors = page.locator(`${EDITOR}[contenteditable=true]`);
+  async function placeCursor(pane = PANE): Promise<void> {
+    const editors = page.locator(`${pane} ${EDITOR}:is(:read-write, :has(textarea:read-write))`);
     const lines = editors.nth(below(await editors.count())).locator(LINE);
     const count = await lines.count();
     await lines.nth(below(Math.max(1, count - 1))).click({ timeout: SETTLE_MS });
@@ -69,52 +90,102 @@ export function createPerson(
     if (closing) await page.keyboard.type(closing);
   }
 
-  /** How much of the word the editors show. */
-  const look = (text: string): Promise<string> =>
-    page.evaluate(
-      ([selector, wanted]) => {
-        const shown = [...document.querySelectorAll(selector)].map((editor) => editor.textContent);
-        let length = wanted.length;
-        while (length > 0 && !shown.some((each) => each.includes(wanted.slice(0, length)))) length -= 1;
-        return wanted.slice(0, length);
-      },
-      [EDITOR, text] as const,
-    );
+  /** All that is in sight there. */
+  const read = async (place = PANE): Promise<string> => {
+    const texts = await page
+      .locator(`${place} ${EDITOR}`)
+      .evaluateAll((editors) =>
+        editors.flatMap((editor) => [
+          editor.textContent,
+          ...[...editor.querySelectorAll('textarea')].map(({ value }) => value),
+        ]),
+      );
+    return texts.join('\n');
+  };
 
-  const countWords = async (): Promise<number> => (await read()).split('«').length;
+  const countWords = async (place: string): Promise<number> => (await read(place)).split('«').length;
 
   /** False when the editor takes no more. */
-  async function put(word: Word): Promise<boolean> {
-    const others = await countWords();
+  async function put(word: Word, place = PANE): Promise<boolean> {
+    const others = await countWords(place);
     let typed = '';
     for (const letter of word.text) {
       await page.keyboard.type(letter);
       typed += letter;
       // All words begin alike: the editor may show the others alone, and take letters again a moment later.
-      if (typed.length === 1 && (await countWords()) === others) return false;
-      const shown = await look(word.text);
+      if (typed.length === 1 && (await countWords(place)) === others) return false;
+      const shown = findBeginning(word.text, await read(place));
       if (shown.length > word.shown.length) word.shown = shown;
       if (shown.length < typed.length) return false;
     }
     return true;
   }
 
-  async function write(): Promise<string> {
-    await placeCursor();
-    if (chance(0.2)) await page.keyboard.press('Enter');
+  /** Where the cursor is. */
+  async function writeOn(): Promise<string> {
+    if (chance(0.2) && (await page.locator(RECORD).count()) === 0) await page.keyboard.press('Enter');
     const word = words.create();
     await format(() => put(word));
     return word.shown;
   }
 
+  async function write(): Promise<string> {
+    await placeCursor();
+    return writeOn();
+  }
+
   /** Writes, and waits for the document to say that all of it is saved. */
   async function writeAndWait(): Promise<string> {
     const written = await write();
-    const pane = page.locator('.desktop-editor-pane[data-active]');
-    const text = await pane.locator('.cm-content').textContent({ timeout: SOON_MS });
-    await pane.locator('.editor-save-chip.success').waitFor({ timeout: SAVE_MS });
-    for (const word of words.within(text!)) word.saved = true;
+    const text = await read(ACTIVE_PANE);
+    await page.locator(`${ACTIVE_PANE} .editor-save-chip.success`).waitFor({ timeout: SAVE_MS });
+    for (const word of words.within(text)) word.saved = true;
     return written;
+  }
+
+  /** The name of the document that they are in. */
+  const readName = (): Promise<string | null> =>
+    page.locator(ACTIVE_PANE).getAttribute('data-editor-label', { timeout: SOON_MS });
+
+  const readDocument = (): Promise<string> => read(ACTIVE_PANE);
+
+  async function undo(steps: number): Promise<void> {
+    for (let step = 0; step < steps; step += 1) await page.keyboard.press('Control+z');
+  }
+
+  async function redo(steps: number): Promise<void> {
+    // A program may have taken the place away in which they were.
+    if ((await page.locator(`${ACTIVE_PANE} :focus`).count()) === 0) await placeCursor(ACTIVE_PANE);
+    for (let step = 0; step < steps; step += 1) await page.keyboard.press('Control+Shift+Z');
+  }
+
+  /** A new one, unless there is one. The cursor is behind what has not been sent yet. */
+  async function openConversation(): Promise<void> {
+    const composer = page.locator(COMPOSER);
+    const launcher = page.getByRole('region', { name: 'Talk to an agent' });
+    const isOpen = composer.or(launcher).first();
+    await isOpen.waitFor({ timeout: SETTLE_MS }).catch(async () => {
+      await page.getByRole('button', { name: 'Agents and terminals' }).click({ timeout: SOON_MS });
+      await isOpen.waitFor({ timeout: SOON_MS });
+    });
+    if (await launcher.isVisible()) {
+      await launcher.getByRole('button', { name: 'OpenCode' }).click({ timeout: SOON_MS });
+    }
+    await composer.locator('.cm-content').click({ timeout: SOON_MS });
+    await page.keyboard.press('Control+End');
+  }
+
+  const readDraft = (): Promise<string> => read(COMPOSER);
+
+  async function writeDraft(word: Word): Promise<string> {
+    await put(word, COMPOSER);
+    return word.shown;
+  }
+
+  async function closeConversation(): Promise<void> {
+    const tab = page.getByRole('button', { name: 'Close OpenCode' });
+    await tab.click({ timeout: SOON_MS });
+    await tab.waitFor({ state: 'detached' });
   }
 
   async function move(file: string, folder: string): Promise<string> {
@@ -168,8 +239,6 @@ export function createPerson(
     throw new Error(`It is refused: ${reason}`);
   }
 
-  const read = async (): Promise<string> => (await page.locator(EDITOR).allTextContents()).join('\n');
-
   /** Does what makes an editor show another text, and writes down again what only the one before held. */
   async function keepWords(change: () => Promise<void>): Promise<void> {
     await delay(SETTLE_MS); // they look at it first
@@ -204,12 +273,29 @@ export function createPerson(
     }
   }
 
+  /** Everything around the texts, too, such as what the window says of them. */
+  const describe = async (): Promise<string> =>
+    `${(await page.locator('body').innerText()).replaceAll(/\n+/g, ' | ')}\n${await read()}`;
+
   return Object.freeze({
+    describe,
     openSideBySide,
+    openBeside,
+    closePane,
     choose,
     read,
+    placeCursor,
     write,
+    writeOn,
     writeAndWait,
+    readName,
+    readDocument,
+    undo,
+    redo,
+    openConversation,
+    readDraft,
+    writeDraft,
+    closeConversation,
     move,
     duplicate,
     rename,

@@ -30,6 +30,8 @@ const ORIGINALS: Readonly<Record<string, Original>> = {
   'windows.txt': describe('windows', '\r\n', { mark: '\uFEFF' }),
   'open-end.txt': describe('open end', '\n', { end: '' }),
   'mixed.txt': describe('mixed', '\r\n', { end: '\n' }),
+  'plants.csv': { bytes: Buffer.from(writeRows()), lineEnding: '\r\n' },
+  'spring.zodiradoz': { bytes: Buffer.from(writeFlow()), lineEnding: '\n' },
   'latin.txt': { bytes: Buffer.from('The first line of caf\xE9.\r\nThe end.', 'latin1'), lineEnding: '\r\n' },
 };
 const PLACES = ['', 'drafts', 'letters'];
@@ -47,6 +49,18 @@ function describe(
 function writeTable(): string {
   const rows = LINES.map((line) => `| The ${line} | row of |a|`);
   return ['The line above.', rows[0], '|-|-|-|', ...rows.slice(1), 'The line below.', ''].join('\n');
+}
+
+function writeRows(): string {
+  return LINES.map((line) => `The ${line},"row of ""green"" plants, too"\r\n`).join('');
+}
+
+function writeFlow(): string {
+  const steps = LINES.slice(0, 4).map((line, index) => {
+    return { id: `s${index}`, agent: 'codex', prompt: `The ${line} step.`, enabled: true };
+  });
+  const flow = { kind: 'zodiradoz', version: 1, title: 'Spring', description: '', steps };
+  return `${JSON.stringify(flow, null, 2)}\n`;
 }
 
 /** A folder with documents, and the programs that work in it besides the application. */
@@ -73,14 +87,14 @@ export function createProject(folder: string, { pick, chance, below }: Dice, wor
   const nameOf = (file: string): string => path.relative(root, file);
   const isText = (file: string): boolean => isUtf8(readFileSync(file));
 
-  /** Adds a word at the start of a line. */
-  function write(): string {
-    const files = list().filter(isText);
+  /** Adds a word at the start of a line or of a prompt, in any file or in this one. */
+  function write(name?: string): string {
+    const files = list().filter((file) => isText(file) && (name === undefined || nameOf(file) === name));
     if (files.length === 0) return 'nowhere';
     const file = pick(files);
     const word = words.create();
     const text = readFileSync(file, 'utf8');
-    const starts = [...text.matchAll(/^(?=[«T])/gm)].map(({ index }) => index);
+    const starts = [...text.matchAll(/(?<=^|"prompt": ")(?=[«T])/gm)].map(({ index }) => index);
     const at = starts.length > 0 ? pick(starts) : 0;
     const bytes = text.slice(0, at) + word.text + text.slice(at);
     if (chance(0.5)) writeFileSync(file, bytes);

@@ -35,6 +35,14 @@ export function createWords({ pick }: Dice) {
     expectAll() {
       for (const word of words) word.saved = word.shown !== '';
     },
+    /** The person has taken them back, maybe in part: no more is expected than the text still holds. */
+    forgetTaken(taken: readonly Word[], text: string) {
+      for (const word of taken) {
+        const left = findBeginning(word.text, text);
+        word.shown = left.includes('·') ? left : ''; // all words begin alike
+        word.saved = false;
+      }
+    },
     /** What has not been saved may go with the application. */
     forgetUnsaved() {
       for (const word of words) if (!word.saved) word.shown = '';
@@ -43,6 +51,13 @@ export function createWords({ pick }: Dice) {
 }
 
 export type Words = ReturnType<typeof createWords>;
+
+/** How much of the word a text holds. */
+export function findBeginning(word: string, text: string): string {
+  let { length } = word;
+  while (!text.includes(word.slice(0, length))) length -= 1;
+  return word.slice(0, length);
+}
 
 /** Nobody but the person writes code and bold words with these. */
 const FORMATS = /[`*]/g;
