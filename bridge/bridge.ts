@@ -1,3 +1,4 @@
+import { readCloudArguments } from '#shared/cloud/cloud-address.ts';
 import { desktopBridge, type DesktopBridge } from '#shared/desktop-bridge.ts';
 import { sessionPort, SESSION_PORT_MESSAGE } from '#shared/item-hosts/session-connection.ts';
 import { familyArgument, SERVICE_FAMILIES, type ServiceName } from '#shared/service-families.ts';
@@ -18,6 +19,7 @@ defineBridge((kit) => {
     // It takes a native module that no platform has yet; the page drags within the window instead.
     resourceDragSessionSupported: false,
     services,
+    cloudOrigins: readCloudArguments(kit.arguments),
     ...(Object.assign({}, ...services.map((name) => membersOf(SERVICE_FAMILIES[name], kit))) as object),
     ...(services.includes('agents') && agentAttachmentMembers(kit)),
   };

@@ -2,6 +2,7 @@ import type { ComponentType, ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { LocalizationProvider, useLocalization } from '#localization/localization-provider.tsx';
 import { bootstrapRendererLocalization } from '#localization/renderer-localization.ts';
+import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { hasService } from '#shared/has-service.ts';
 import { pasteWithoutZeros } from '#ui/kit/controls/paste-without-zeros.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
@@ -20,6 +21,7 @@ Error.stackTraceLimit = 10; // first-questions.ts has removed it, so that this c
 const desktop = globalThis.marrovekDesktop;
 const answers = globalThis.marrovekFirstAnswers;
 const workspaces = desktop && createWindowWorkspaces(desktop, answers?.workspaces);
+if (desktop) setCloudAddresses(desktop.cloudOrigins);
 const root = createRoot(document.querySelector('#root')!);
 // This module doesn't wait for it: the texts of a language are loaded behind it.
 void showApplication();

@@ -39,4 +39,8 @@ export const desktopBridge = {
 export type DesktopBridge = MembersOf<typeof desktopBridge> &
   DocumentSessionBridge &
   WorkspaceWatchBridge &
-  ResourceTransferBridge & { readonly services: readonly ServiceName[] };
+  ResourceTransferBridge & {
+    readonly services: readonly ServiceName[];
+    /** Of the cloud, if this build has one. */
+    readonly cloudOrigins: readonly string[];
+  };

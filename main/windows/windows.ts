@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { DesktopRuntime } from '#runtime/port.ts';
+import { listCloudArguments } from '#shared/cloud/cloud-address.ts';
 import { listBridgeArguments } from '#shared/service-families.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -46,7 +47,7 @@ export function startWindows(setup: WindowsSetup): Windows {
     appName: setup.appName,
     applicationUrl,
     bridge: path.join(runtime.facts.folders.application, 'out/bridge/bridge.js'),
-    bridgeArguments: () => listBridgeArguments(ipc.isAnswered),
+    bridgeArguments: () => [...listBridgeArguments(ipc.isAnswered), ...listCloudArguments()],
     icon: setup.iconPath,
     developerTools: setup.developerTools,
     chrome: windowChrome,

@@ -8,8 +8,6 @@ export interface CloudConfiguration {
   readonly apiBase: string;
   /** Has its pages for the browser. */
   readonly webOrigin: string;
-  /** Has its repositories, where they lie on a host of their own. */
-  readonly gitOrigin?: string | undefined;
 }
 
 export interface CloudAuthState {

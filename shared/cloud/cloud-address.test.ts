@@ -4,6 +4,7 @@ import {
   formatCloudApiHost,
   isCloudRepository,
   normalizeCloudApiBaseUrl,
+  setCloudAddresses,
 } from './cloud-address.ts';
 
 const normalize = (value: unknown) => normalizeCloudApiBaseUrl(value, 'cloud.example');
@@ -34,17 +35,15 @@ test('a remote leads to the service on its host', () => {
 
 test.each([
   [null, 'https://git.cloud.example/git/p1.git', true],
-  [null, 'http://localhost:4401/git/p1.git', true],
   [null, 'https://team.test/git/p1.git', false],
+  [null, 'http://localhost:4402/git/p1.git', true],
+  [null, 'http://localhost:4401/git/p1.git', false], // whatever else runs here
   ['https://api.cloud.example/api/v1', 'https://git.cloud.example/git/p1.git', true],
-  ['https://api.cloud.example/api/v1', 'http://localhost:4401/git/p1.git', false],
-  ['http://localhost:4400/api/v1', 'http://localhost:4400/git/p1.git', true],
-  ['http://localhost:4400/api/v1', 'http://localhost:4402/git/p1.git', true], // as was set
-  ['http://localhost:4400/api/v1', 'http://localhost:4401/git/p1.git', false],
+  ['http://localhost:4400/api/v1', 'http://localhost:4402/git/p1.git', true],
   ['http://localhost:4400/api/v1', 'https://git.cloud.example/git/p1.git', false],
 ])('of the service %j, the repository %s is one: %j', (apiBase, address, isOne) => {
-  const service = { apiBase, gitOrigin: 'http://localhost:4402' };
-  expect(isCloudRepository(address, service, 'cloud.example')).toBe(isOne);
+  setCloudAddresses(['http://localhost:4400/api/v1', 'http://localhost:4402', '']);
+  expect(isCloudRepository(address, apiBase, 'cloud.example')).toBe(isOne);
 });
 
 test('the service is named by its host', () => {

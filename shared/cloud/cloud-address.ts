@@ -7,6 +7,7 @@ import { usableText } from '../fields.ts';
 const CLOUD_DOMAIN: string | null = null;
 
 const LOCAL_HOSTS = ['localhost', '127.0.0.1'];
+const CLOUD_ARGUMENT = '--marrovek-cloud-address=';
 
 /** Services answer differently by what their callers know of repositories. */
 export const REPOSITORY_TARGET_CONTRACT_HEADER = 'X-MarroVek-Repository-Contract';
@@ -29,36 +30,37 @@ export function isLocalCloudAddress(address: string): boolean {
   return LOCAL_HOSTS.includes(new URL(address).hostname);
 }
 
-/** Null until the settings of the cloud have been read. */
-let localOrigins: readonly (string | undefined)[] | null = null;
+/** Of the cloud of this application: its service and its repositories. Null in a process that was not told. */
+let cloudOrigins: readonly string[] | null = null;
 
-/** These addresses are the cloud's. Any other on this computer is somebody's own server. */
 export function setCloudAddresses(addresses: readonly string[]): void {
-  localOrigins = addresses.map((address) => URL.parse(address)?.origin);
+  cloudOrigins = addresses.flatMap((address) => URL.parse(address)?.origin ?? []);
 }
 
-/** The cloud service of this application, as far as it is known. */
-interface CloudService {
-  readonly apiBase: string | null;
-  /** Another host with its repositories. */
-  readonly gitOrigin?: string | undefined;
+/** Another process learns them by its arguments. */
+export function listCloudArguments(): readonly string[] {
+  return (cloudOrigins ?? []).map((origin) => CLOUD_ARGUMENT + origin);
+}
+
+export function readCloudArguments(given: readonly string[]): readonly string[] {
+  return given.flatMap((each) => (each.startsWith(CLOUD_ARGUMENT) ? each.slice(CLOUD_ARGUMENT.length) : []));
 }
 
 /**
- * Whether a repository there is one of the cloud, and of this service. Any server may have addresses of the same form: only
- * the host tells whose it is. Below the domain, each is as good as another; on this computer, anybody may listen beside the
- * service.
+ * Whether a repository there is one of the cloud, and of the service that is named. Any server may have addresses of the same
+ * form: only the host tells whose it is. Below the domain, each is as good as another; on this computer, anybody may listen
+ * beside the service.
  */
 export function isCloudRepository(
   address: string,
-  { apiBase, gitOrigin }: CloudService = { apiBase: null },
+  apiBase: string | null = null,
   domain = CLOUD_DOMAIN,
 ): boolean {
   const origin = URL.parse(address)?.origin;
-  if (normalizeCloudApiBaseUrl(origin, domain) === null) return false;
-  if (apiBase === null) return !isLocalCloudAddress(address) || (localOrigins?.includes(origin) ?? true);
-  if ([new URL(apiBase).origin, gitOrigin].includes(origin)) return true;
-  return ![apiBase, address].some(isLocalCloudAddress);
+  if (!origin || normalizeCloudApiBaseUrl(origin, domain) === null) return false;
+  const isKnown = cloudOrigins?.includes(origin);
+  if (isLocalCloudAddress(origin)) return isKnown ?? true;
+  return isKnown || apiBase === null || !isLocalCloudAddress(apiBase);
 }
 
 /** Where the service behind a repository's remote would answer. */

@@ -22,7 +22,7 @@ import {
 } from './access-points.ts';
 import { statusOf, type RequestCloudApi } from './cloud-api.ts';
 import { createCloudAuthService, type CloudAuthService } from './cloud-auth-service.ts';
-import { loadDesktopCloudConfiguration, readCloudGitOrigin } from './cloud-configuration.ts';
+import { loadDesktopCloudConfiguration } from './cloud-configuration.ts';
 import {
   normalizeCloudRequestHeaders,
   requireCloudApiPath,
@@ -45,7 +45,8 @@ const FLUSH_TIMEOUT_MS = 4_000;
 export function startCloudAccount(setup: CloudAccountSetup): CloudAuthService | null {
   const { runtime, ipc, userDataPath, locale, platform, windows } = setup;
   const configuration = loadDesktopCloudConfiguration(runtime.facts);
-  setCloudAddresses(configuration ? [configuration.apiBase, readCloudGitOrigin() ?? ''] : []);
+  const gitOrigin = process.env['DESKTOP_CLOUD_GIT_ORIGIN'] ?? ''; // where it is not the service's
+  setCloudAddresses(configuration ? [configuration.apiBase, gitOrigin] : []);
   if (configuration === null) return null;
   const account = createCloudAuthService({
     configuration,
@@ -99,7 +100,7 @@ function answerPages(ipc: TrustedIpcMain, account: CloudAuthService): void {
     };
 
   answerRequests(ipc, cloudAccountBridge, {
-    readCloudConfiguration: () => ({ ...account.configuration, gitOrigin: readCloudGitOrigin() }),
+    readCloudConfiguration: () => account.configuration,
     readCloudSession: account.readSession,
     readCloudAuthState: account.readState,
     restoreCloudSession: (_, { apiBaseUrl }) => account.restoreSession(acceptApiBase(apiBaseUrl)),

@@ -28,11 +28,6 @@ export function loadDesktopCloudConfiguration(
   }
 }
 
-/** Where the service has its repositories, if that was set. */
-export function readCloudGitOrigin(): string | undefined {
-  return URL.parse(process.env['DESKTOP_CLOUD_GIT_ORIGIN'] ?? '')?.origin;
-}
-
 function parseDesktopCloudConfiguration(given: {
   readonly apiBase?: unknown;
   readonly webOrigin?: unknown;

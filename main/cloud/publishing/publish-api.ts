@@ -7,7 +7,6 @@ import { createPublishError, type CloudPublishErrorCode } from '#shared/cloud/pu
 import { codeOf } from '#shared/coded-error.ts';
 import { fieldsOf, usableText, type Fields } from '#shared/fields.ts';
 import { statusOf, type CloudRequest, type RequestCloudApi } from '../account/cloud-api.ts';
-import { readCloudGitOrigin } from '../account/cloud-configuration.ts';
 import { mapCloudMutationError } from './publish-failure.ts';
 import { PROJECT_ID_PATTERN } from './publish-requests.ts';
 
@@ -159,7 +158,6 @@ export function validateCanonicalCloudGitRemoteUrl(
   if (!isPlain || url.pathname !== `/git/${project_id}.git`) {
     throw refuse('Cloud returned an unsafe Git remote URL.');
   }
-  const service = { apiBase: api_base_url, gitOrigin: readCloudGitOrigin() };
-  if (isCloudRepository(url.href, service)) return url.href;
+  if (isCloudRepository(url.href, api_base_url)) return url.href;
   throw refuse('Cloud returned a Git remote outside the trusted Cloud origin.');
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
+import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { validateCanonicalCloudGitRemoteUrl } from './publish-api.ts';
 import { describePublishFailure, mapCloudMutationError } from './publish-failure.ts';
 import { normalizeStartRequest } from './publish-requests.ts';
@@ -33,6 +34,7 @@ test('a branch that git would take for something else is refused, and so is a fo
 test('a credential goes to the own project at the own service alone', () => {
   const project = { project_id: 'p1', api_base_url: 'http://127.0.0.1:4400/api/v1' };
   const own = 'http://127.0.0.1:4400/git/p1.git';
+  setCloudAddresses([own]);
   expect(validateCanonicalCloudGitRemoteUrl(own, project)).toBe(own);
   for (const url of [
     'http://127.0.0.1:4401/git/p1.git',

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { NO_ANSWER } from '../answers/cloud-answers.ts';
 import type { CloudRepositoryContext } from '../answers/cloud-records.ts';
 import { CLOUD_API } from '../../fixtures/cloud-samples.ts';
 import { deriveCloudProjectContext, findCloudPlace } from './cloud-project-context.ts';
 
-const SERVICE = { apiBase: CLOUD_API };
+setCloudAddresses([CLOUD_API]);
 const remote = (name: string, fetchUrl: string, pushUrl = fetchUrl) => ({ name, fetchUrl, pushUrl });
 const project = remote('marrovek', 'http://localhost:4870/git/p1.git');
 const scope = remote('marrovek', 'http://localhost:4870/git/p1/scopes/s1.git');
@@ -24,12 +25,12 @@ test.each([
     'locator-conflict',
   ],
   ['of two projects', [project, remote('old', 'http://localhost:4870/git/p2.git')], 'locator-conflict'],
-  ['of another cloud', [remote('marrovek', 'http://localhost:1/git/p1.git')], 'wrong-host'],
+  ['of another server on this computer', [remote('marrovek', 'http://localhost:1/git/p1.git')], 'local-only'],
   ['of a project', [project], 'resolved'],
   ['of an area, answered with the whole', [scope], 'response-mismatch'],
 ])('a remote %s', (_, remotes, expected) => {
   const answer = { ...NO_ANSWER, value: found };
-  expect(deriveCloudProjectContext(findCloudPlace(remotes), SERVICE, answer).status).toBe(expected);
+  expect(deriveCloudProjectContext(findCloudPlace(remotes), CLOUD_API, answer).status).toBe(expected);
 });
 
 test.each([
@@ -42,6 +43,6 @@ test.each([
 ])('%j at first is %s, and later %s', (failure, atFirst, later) => {
   const place = findCloudPlace([project]);
   const statusWith = (value: CloudRepositoryContext | null) =>
-    deriveCloudProjectContext(place, SERVICE, { ...NO_ANSWER, value, failure }).status;
+    deriveCloudProjectContext(place, CLOUD_API, { ...NO_ANSWER, value, failure }).status;
   expect([statusWith(null), statusWith(found)]).toEqual([atFirst, later]);
 });

@@ -4,7 +4,6 @@ import type { GitRemote } from '#shared/git/workspace-git-status.ts';
 import type { CloudAnswer } from '../answers/cloud-answers.ts';
 import { isSameTarget, type CloudRepositoryContext, type CloudTarget } from '../answers/cloud-records.ts';
 import { mayPass, type CloudFailure } from '../answers/cloud-requests.ts';
-import type { CloudAccountState } from '../session/cloud-account-store.ts';
 
 /** Where the remotes of a folder lead. */
 export type CloudPlace =
@@ -72,13 +71,13 @@ export function findCloudPlace(remotes: readonly GitRemote[] | null): CloudPlace
 /** `answer` is that to `resolveCloudRepositoryContext`; a project that was found stays while nobody can be reached. */
 export function deriveCloudProjectContext(
   place: CloudPlace,
-  service: Pick<CloudAccountState, 'apiBase' | 'gitOrigin'>,
+  apiBase: string | null,
   { value, failure }: CloudAnswer<CloudRepositoryContext>,
 ): CloudProjectContext {
   if (place.status === 'unknown') return { status: 'resolving' };
   if (place.status === 'none') return { status: 'local-only' };
   if (place.status === 'conflict') return { status: 'locator-conflict', detail: place.remotes.join(', ') };
-  if (!isCloudRepository(place.origin, service)) return { status: 'wrong-host', detail: place.origin };
+  if (!isCloudRepository(place.origin, apiBase)) return { status: 'wrong-host', detail: place.origin };
   const obstacle = failure && obstacleOf(failure);
   if (obstacle && (!value || obstacle !== 'temporarily-unavailable')) return { status: obstacle, failure };
   if (!value) return { status: 'resolving' };

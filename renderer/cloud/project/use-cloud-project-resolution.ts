@@ -8,18 +8,18 @@ import { deriveCloudProjectContext, findCloudPlace } from './cloud-project-conte
 
 /** Finds the project to which the remotes of the folder lead. The cloud is asked once somebody is signed in. */
 export function useCloudProjectResolution(git: CloudGit, isSignedIn: boolean) {
-  const service = useStoreState(useCloud().account);
+  const { apiBase } = useStoreState(useCloud().account);
   const { status, statusError } = useStoreState(git);
   const remotes = status?.remotes ?? null;
   const place = useMemo(() => findCloudPlace(remotes), [remotes]);
-  const canAsk = isSignedIn && place.status === 'found' && isCloudRepository(place.origin, service);
+  const canAsk = isSignedIn && place.status === 'found' && isCloudRepository(place.origin, apiBase);
   const answer = useCloudAnswer(canAsk ? resolveCloudRepositoryContext(place.target) : null);
   return {
     place,
     context:
       status === null && statusError !== null
         ? ({ status: 'unresolvable', failure: { message: statusError } } as const)
-        : deriveCloudProjectContext(place, service, answer),
+        : deriveCloudProjectContext(place, apiBase, answer),
     isLoading: answer.loading,
     retry() {
       git.refresh();

@@ -14,8 +14,6 @@ export interface CloudAccountState extends CloudAuthState {
   readonly apiBase: string | null;
   /** Where it has its pages for the browser. */
   readonly webOrigin: string | null;
-  /** Where it has its repositories, if not beside the service. */
-  readonly gitOrigin?: string | undefined;
 }
 
 const INITIAL: CloudAccountState = {
