@@ -1,12 +1,13 @@
 /**
  * A stand-in for the cloud service, for tests and for looking at the application by hand. It keeps everything in memory and
- * in one folder, asks for no password, and answers this computer alone. It is never part of the application.
+ * in one folder, asks for no password, and answers this computer alone. Its repositories have a host of their own, on the
+ * next port. It is never part of the application.
  *
  *     node cloud-server.ts [PORT]
  */
 import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -20,9 +21,10 @@ import { createProjects } from './cloud-server/projects.ts';
 import { createRepositories } from './cloud-server/repositories.ts';
 
 export interface CloudServer extends AsyncDisposable {
-  /** What the application is told. */
   readonly apiBase: string;
   readonly webOrigin: string;
+  /** Tells the application where all of it is. */
+  readonly environment: Readonly<Record<string, string>>;
   /** The method and path of each call so far. */
   readonly calls: readonly string[];
   /** Makes a later call go wrong. */
@@ -38,6 +40,16 @@ interface CloudServerOptions {
   readonly port?: number;
   /** How long an access token is valid. */
   readonly accessSeconds?: number;
+}
+
+/** A request to one of the two hosts, with what was ordered to go wrong in its answer. */
+interface Exchange {
+  readonly request: IncomingMessage;
+  readonly response: ServerResponse;
+  readonly url: URL;
+  /** Its method, and its path below the API. */
+  readonly called: string;
+  readonly failure: Failure | null;
 }
 
 const API = '/api/v1';
@@ -56,7 +68,7 @@ export async function startCloudServer({
   const accounts = createAccounts(() => webOrigin, accessSeconds);
   const repositories = createRepositories(folder);
   const organizations = createOrganizations();
-  const projects = createProjects(organizations, repositories, () => webOrigin);
+  const projects = createProjects(accounts, organizations, repositories, () => gitOrigin);
   const automations = createAutomations(projects, () => webOrigin);
   /** By account, call and key. A repeated change answers as it did the first time. */
   const answered = new Map<string, { readonly content: string; readonly answer: Promise<unknown> }>();
@@ -69,7 +81,11 @@ export async function startCloudServer({
     'GET /ai/catalog': () => ({ models: MODELS }),
   };
 
-  async function receive(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function receive(
+    request: IncomingMessage,
+    response: ServerResponse,
+    serve: (exchange: Exchange) => Promise<void>,
+  ): Promise<void> {
     const url = new URL(request.url ?? '/', webOrigin);
     const called = `${request.method} ${url.pathname.replace(API, '')}`;
     if (url.pathname.startsWith('/control/')) return control(request, response, url);
@@ -83,8 +99,10 @@ export async function startCloudServer({
     if (failure?.page) return sendPage(response, failure.page, failure.status);
     if (failure?.status)
       throw new Refusal(failure.status, failure.code ?? 'test_failure', 'This failure was ordered.');
+    return serve({ request, response, url, called, failure });
+  }
 
-    if (url.pathname.startsWith('/git/')) return serveGit(request, response, url, failure);
+  async function serveApi({ request, response, url, called, failure }: Exchange): Promise<void> {
     if (!url.pathname.startsWith(`${API}/`)) return serveWeb(request, response, url);
     const text = await readBody(request);
     if (called === 'POST /ai/chat/completions') return answerModel(request, response, text);
@@ -123,15 +141,13 @@ export async function startCloudServer({
     return answer;
   }
 
-  function serveGit(
-    request: IncomingMessage,
-    response: ServerResponse,
-    url: URL,
-    failure: Failure | null,
-  ): void {
-    const projectId = /^\/git\/([\w-]+)\.git\//.exec(url.pathname)?.[1] ?? '';
-    projects.authorizeGit(projectId, request.headers.authorization, url.href.includes('git-receive-pack'));
-    repositories.serve(request, response, url, failure);
+  async function serveGit({ request, response, url, failure }: Exchange): Promise<void> {
+    const [, projectId = '', scopeId, service = ''] =
+      /^\/git\/([\w-]+)(?:\/scopes\/([\w-]+))?\.git\/(.+)$/.exec(url.pathname) ?? [];
+    const isPush = url.href.includes('git-receive-pack');
+    const area = projects.authorizeGit({ projectId, scopeId }, request.headers.authorization, isPush);
+    const call = { projectId, area, service, search: url.search };
+    await repositories.serve(request, response, call, failure);
   }
 
   /** The pages that the application opens in the browser. */
@@ -195,22 +211,31 @@ export async function startCloudServer({
     organizations.setRole(organizationId, accounts.find(email), role);
   }
 
-  const server = createServer((request, response) => {
-    receive(request, response).catch((error: unknown) => {
-      if (response.headersSent) return void response.destroy();
-      const known = error instanceof Refusal ? error : new Refusal(500, 'test_server_fault', String(error));
-      if (known.status === 401) response.setHeader('www-authenticate', 'Basic realm="Test cloud"');
-      sendJson(response, known.status, { detail: { code: known.code, message: known.message } });
+  async function listen(on: number, serve: (exchange: Exchange) => Promise<void>): Promise<Server> {
+    const server = createServer((request, response) => {
+      receive(request, response, serve).catch((error: unknown) => {
+        if (response.headersSent) return void response.destroy();
+        const known = error instanceof Refusal ? error : new Refusal(500, 'test_server_fault', String(error));
+        if (known.status === 401) response.setHeader('www-authenticate', 'Basic realm="Test cloud"');
+        sendJson(response, known.status, { detail: { code: known.code, message: known.message } });
+      });
     });
-  });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(port, '127.0.0.1', resolve);
-  });
-  const webOrigin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject).listen(on, '127.0.0.1', resolve);
+    });
+    return server;
+  }
+  const servers = [await listen(port, serveApi), await listen(port && port + 1, serveGit)] as const;
+  const [webOrigin, gitOrigin] = [originOf(servers[0]), originOf(servers[1])];
 
   return Object.freeze({
     apiBase: webOrigin + API,
     webOrigin,
+    environment: {
+      DESKTOP_CLOUD_API_URL: webOrigin + API,
+      DESKTOP_CLOUD_WEB_URL: webOrigin,
+      DESKTOP_CLOUD_GIT_ORIGIN: gitOrigin,
+    },
     calls,
     fail: failures.add,
     signIn: (loginUrl: string, email: string | null) =>
@@ -222,11 +247,15 @@ export async function startCloudServer({
     endSessions: accounts.endSessions,
     setRole,
     async [Symbol.asyncDispose]() {
-      server.closeAllConnections();
-      await new Promise((resolve) => void server.close(resolve));
+      for (const server of servers) server.closeAllConnections();
+      await Promise.all(servers.map((server) => new Promise((resolve) => void server.close(resolve))));
       rmSync(folder, { recursive: true, force: true });
     },
   });
+}
+
+function originOf(server: Server): string {
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 async function readBody(request: IncomingMessage): Promise<string> {
@@ -257,6 +286,6 @@ function sendPage(response: ServerResponse, content: string, status = 200): void
 
 if (import.meta.main) {
   const server = await startCloudServer({ port: Number(process.argv[2] ?? 4400) });
-  console.log(`DESKTOP_CLOUD_API_URL=${server.apiBase}\nDESKTOP_CLOUD_WEB_URL=${server.webOrigin}`);
+  for (const [name, value] of Object.entries(server.environment)) console.log(`${name}=${value}`);
   process.once('SIGINT', () => void server[Symbol.asyncDispose]().then(() => process.exit()));
 }

@@ -215,7 +215,11 @@ test('a second machine was faster: published if it went on from here, else a con
 });
 
 test('a setting that leads the address elsewhere is no way to publish there', async () => {
-  git('config', 'url.https://elsewhere.example/.insteadOf', `${cloud.webOrigin}/`);
+  git(
+    'config',
+    'url.https://elsewhere.example/.insteadOf',
+    new URL('/', operation.canonical_remote_url).href,
+  );
   await expect(publish()).rejects.toMatchObject({ code: 'REMOTE_CONFLICT' });
 });
 
