@@ -127,12 +127,12 @@ const FORMER_UPSTREAM = 'marrovekformerupstream';
 
 /** From now on the branch is pulled from the cloud and pushed there. */
 export async function followCloudMain(rootPath: string, branch: string, remoteHead: string): Promise<void> {
-  const cloudMain = `${CLOUD_REMOTE_NAME}/main`;
+  const cloudMain = `refs/remotes/${CLOUD_REMOTE_NAME}/main`;
   const former = await findUpstreamOf(rootPath, branch);
   if (former && former !== cloudMain) {
     await changeGit(rootPath, ['config', '--local', `branch.${branch}.${FORMER_UPSTREAM}`, former]);
   }
-  await changeGit(rootPath, ['update-ref', `refs/remotes/${cloudMain}`, remoteHead]);
+  await changeGit(rootPath, ['update-ref', cloudMain, remoteHead]);
   await changeGit(rootPath, ['branch', `--set-upstream-to=${cloudMain}`, branch]);
 }
 
@@ -149,9 +149,9 @@ export async function followFormerUpstreams(rootPath: string): Promise<void> {
   }
 }
 
-/** Such as "origin/main"; empty when it follows nothing. */
+/** Such as "refs/remotes/origin/main"; empty when it follows nothing. */
 function findUpstreamOf(rootPath: string, branch: string): Promise<string> {
-  return askGit(rootPath, ['for-each-ref', '--format=%(upstream:short)', `refs/heads/${branch}`]);
+  return askGit(rootPath, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`]);
 }
 
 function conflict(message: string): Error {

@@ -22,7 +22,7 @@ export async function removeWorkspaceGitRemote(
     await withCloudGitLease(root, async () => {
       await explainedByGit('Unable to remove Cloud remote', detachManagedCredential(root, url));
       await remove();
-      await followFormerUpstreams(root);
+      if (name === CLOUD_REMOTE_NAME) await followFormerUpstreams(root);
     });
   } else {
     await remove();
