@@ -46,10 +46,24 @@ export function getGitErrorOutput(error: unknown): string {
   const { stderr = '', stdout = '', gitTimeoutMs = 5_000 }: Partial<GitFailure> = Object(error);
   const texts = [withoutProgress(stderr), stdout.trim()];
   const said = texts.map((text) => stripVTControlCharacters(text)).filter(Boolean); // hooks colour what they say
-  if (!isGitTimeoutError(error)) return said[0] ?? describeError(error);
+  if (!isGitTimeoutError(error)) {
+    // Git prints what other hooks say as its own failure. The output of one that looks at a push stays apart.
+    return NOT_PUSHED.test(stderr) ? said.toReversed().join('\n') : (said[0] ?? describeError(error));
+  }
   const seconds = Math.round(gitTimeoutMs / 1000);
   const reason = `Git command timed out after ${seconds}s. The operation may be waiting for credentials, network access, or a remote server response.`;
   return [...said, reason].join('\n');
+}
+
+/** Ends what git says when a hook has refused a push, and when a server or the way to it has. */
+const NOT_PUSHED = /^error: failed to push some refs.*/m;
+const ON_THE_WAY = /^ ?! \[|^error: RPC failed|^fatal: the remote end hung up/m;
+
+/** The words of a hook that has refused a push; null when it was not one. */
+export function readRefusalOfHook(error: unknown): string | null {
+  const output = getGitErrorOutput(error);
+  if (!NOT_PUSHED.test(output) || ON_THE_WAY.test(output)) return null;
+  return output.replace(NOT_PUSHED, '').trim();
 }
 
 function withoutProgress(text: string): string {

@@ -75,6 +75,8 @@ test('a failure speaks in the words of git, and says when git was too slow', () 
   );
   const stderr = '\u001B[31mlint failed\u001B[0m\n';
   expect(getGitErrorOutput(new GitFailure('', { ...run, stderr }))).toBe('lint failed');
+  const refused = "error: failed to push some refs to 'origin'";
+  expect(getGitErrorOutput(new GitFailure('', { ...run, stderr: refused }))).toBe(`out\n${refused}`);
   expect(getGitErrorOutput('gone')).toBe('gone');
 });
 

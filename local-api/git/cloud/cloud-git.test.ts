@@ -134,6 +134,13 @@ test.each<[failure: string, Parameters<CloudServer['fail']>[0], code: RegExp | n
   expect(await cloudMain()).toBe(head());
 });
 
+test('a hook that refuses the push has refused it, whatever it says of connections', async () => {
+  const hook = path.join(root, '.git/hooks/pre-push');
+  writeFileSync(hook, '#!/bin/sh\necho "The page timed out." >&2\nexit 1\n');
+  chmodSync(hook, 0o755);
+  await expect(publish()).rejects.toMatchObject({ code: 'PUSH_FAILED' });
+});
+
 /** Git as the application finds it; `then` runs after each command, whose arguments it has. */
 function wrapGit(then: string): void {
   const folder = path.join(home, 'bin');

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
 import { askGit } from '../ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
-import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
+import { getGitErrorOutput, GitFailure, readRefusalOfHook } from '../git-failure.ts';
 import { CLOUD_DESTINATION_REF, CLOUD_NETWORK_TIMEOUT_MS, readCloudMain } from './cloud-main.ts';
 import { assertExactCloudRemote, CLOUD_REMOTE_NAME } from './cloud-remote.ts';
 import { credentialSettings, type ManagedCredential } from './managed-credential.ts';
@@ -97,6 +97,7 @@ const NOT_TAKEN = /HTTP 4\d\d|curl 55 /;
 function isUncertainPushFailure(error: unknown): boolean {
   const { killed, name }: Partial<GitFailure> = Object(error);
   if (killed || name === 'AbortError') return true;
+  if (readRefusalOfHook(error) !== null) return false; // whatever its tests say of time and connections
   const output = getGitErrorOutput(error);
   return !NOT_TAKEN.test(output) && BROKEN_CONNECTION.test(output);
 }

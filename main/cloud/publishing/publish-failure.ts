@@ -1,4 +1,4 @@
-import { getGitErrorOutput, type GitFailure } from '#local-api/git/git-failure.ts';
+import { getGitErrorOutput, readRefusalOfHook } from '#local-api/git/git-failure.ts';
 import { hideCredentials } from '#local-api/git/hide-credentials.ts';
 import type { CloudPublishFailure } from '#shared/cloud/cloud-publishing.ts';
 import {
@@ -22,10 +22,6 @@ const REFUSABLE: readonly CloudPublishErrorCode[] = [
 ];
 /** What git passes on from the server, or at least the status of its answer. */
 const REFUSED_PUSH = /^(?:remote: *(\S.*)|error: RPC failed; (HTTP 4.*))$/gm;
-
-/** Git adds this to the words of a hook that has refused a push, and to its own where a server or the way to it has. */
-const NOT_PUSHED = /^error: failed to push some refs.*/m;
-const ON_THE_WAY = /^(?: ! \[|error: RPC failed|fatal: the remote end hung up)/m;
 
 /**
  * What the page learns of a failure: nothing secret, and of a fault that nobody has foreseen only what the system says, such
@@ -64,10 +60,7 @@ function readRefusedPush(output: string): string {
 
 /** The last of them: after a long run of tests, those tell what is wrong. */
 function readWordsOfHook(cause: unknown): string {
-  const { stdout = '', stderr = '' }: Partial<GitFailure> = Object(cause);
-  if (!NOT_PUSHED.test(stderr) || ON_THE_WAY.test(stderr)) return '';
-  const words = hideCredentials(`${stdout}\n${stderr.replace(NOT_PUSHED, '')}`);
-  return words.trim().slice(-MAX_MESSAGE_LENGTH);
+  return hideCredentials(readRefusalOfHook(cause) ?? '').slice(-MAX_MESSAGE_LENGTH);
 }
 
 /** The service has understood, and will say the same again. */
