@@ -175,8 +175,8 @@ test('pull and push work from then on; the credential is in the keyring alone, a
     .filter((file) => readFileSync(file).includes(secret));
   expect(written).toEqual([]);
 
-  git('remote', 'add', 'old', new URL('old.git', operation.canonical_remote_url).href);
-  await removeWorkspaceGitRemote(root, 'old');
+  git('remote', 'add', 'früher/old', new URL('old.git', operation.canonical_remote_url).href);
+  await removeWorkspaceGitRemote(root, 'früher/old');
   await removeWorkspaceGitRemote(root);
   expect(settings()).toEqual(before);
   expect(keyring()).toEqual([]);

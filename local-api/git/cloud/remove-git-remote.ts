@@ -1,7 +1,7 @@
 import { resolveWorkspacePath } from '../../files/path-policy.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
-import { isCloudGitAddress, normalizeGitRemoteName } from '../sync/cloud-remote-address.ts';
+import { isCloudGitAddress } from '../sync/cloud-remote-address.ts';
 import { explainedByGit } from '../git-failure.ts';
 import { withCloudGitLease } from './cloud-git-lease.ts';
 import { CLOUD_REMOTE_NAME, followFormerUpstreams } from './cloud-remote.ts';
@@ -13,9 +13,9 @@ export async function removeWorkspaceGitRemote(
   remoteName: unknown = CLOUD_REMOTE_NAME,
 ): Promise<void> {
   const root = resolveWorkspacePath(rootPath);
-  const name = normalizeGitRemoteName(remoteName);
+  const name = String(remoteName);
+  if (!(await askGit(root, ['remote'])).split('\n').includes(name)) return;
   const url = await askGit(root, ['remote', 'get-url', name]);
-  if (!url) return;
   const remove = () =>
     explainedByGit('Unable to remove Cloud remote', changeGit(root, ['remote', 'remove', name]));
   if (isCloudGitAddress(url)) {
