@@ -42,7 +42,7 @@ type Checkpoint = (typeof CLOUD_INITIALIZATION_CHECKPOINTS)[number];
 const NEXT_CHECKPOINTS: Readonly<Record<Checkpoint, readonly Checkpoint[]>> = {
   prepared: ['project-created', 'cleanup-requested'],
   'project-created': ['credential-issued', 'cleanup-requested'],
-  'credential-issued': ['remote-configured', 'cleanup-requested'],
+  'credential-issued': ['remote-configured', 'push-accepted', 'cleanup-requested'],
   'remote-configured': ['push-attempt', 'push-accepted', 'cleanup-requested'],
   'push-attempt': ['push-accepted', 'cleanup-requested'],
   'push-accepted': ['completed'],

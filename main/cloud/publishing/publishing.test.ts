@@ -249,6 +249,14 @@ test('damaged records of what was begun earlier stop nobody who begins anew', as
   expect(leftovers()).toEqual(names.map((name) => `${name}.damaged`));
 });
 
+test('a project to which its user has pushed after publishing stopped is published', async () => {
+  cloud.fail({ call: 'git-upload-pack', status: 500 });
+  expect(await startLife().start()).toMatchObject({ ok: false, error: { code: 'REMOTE_CONFIG_FAILED' } });
+  await git('push', '--quiet', 'marrovek', 'work:main');
+  expect(await startLife().getState(folder)).toMatchObject({ ok: true, state: { project: 'published' } });
+  await expectPublished();
+});
+
 test('somebody else has filled the project meanwhile: the folder stays tied to it, and nothing is pending', async () => {
   await startLife(10).start();
   const foreign = await git('commit-tree', 'HEAD^{tree}', '-m', 'Nothing in common');
