@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { findCloudProject } from '#shared/git/cloud-remotes.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { useStoreState } from '#ui/kit/hooks/use-store-state.ts';
 import { cloudDialog, openCloudDialog } from '../../cloud/cloud-dialog-state.ts';
@@ -22,9 +23,12 @@ export function OperationNotes({ state, onShowFailure }: OperationNotesProps): R
   /** By the list of conflicts, or by a dialog. */
   const isToldElsewhere =
     (failure?.code === 'pull-conflict' && hasConflicts) || (failure !== null && asksForAuthor(failure));
-  /** The password of a folder on the cloud is known to no one: the cloud gives it another one. */
+  /** Nobody knows the password of a folder with a whole project: the cloud gives it another one. */
   const needsCloudKey =
-    canPublish && failure?.code === 'sign-in' && status.effectiveHosting.kind === 'marrovek-cloud';
+    canPublish &&
+    failure?.code === 'sign-in' &&
+    status.effectiveHosting.kind === 'marrovek-cloud' &&
+    findCloudProject(status.remotes)?.scopeId === null;
   return (
     <>
       {failure && !isToldElsewhere && (
