@@ -1,6 +1,7 @@
 import type { WordModel } from './word-model.ts';
 
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 
 /** They only lie around text, which the renderer would leave out with them. */
 const WRAPPERS = 'sdtContent sdt customXml smartTag ins moveTo dir bdo'.split(' ');
@@ -8,13 +9,16 @@ const WRAPPERS = 'sdtContent sdt customXml smartTag ins moveTo dir bdo'.split(' 
 const SIGNS = { noBreakHyphen: '\u2011', softHyphen: '\u00ad', cr: null };
 const UNKNOWN = [...WRAPPERS, ...Object.keys(SIGNS), 'fldSimple', 'ruby', 'ptab'];
 
-/** Reads the parts of a document again in which the renderer has missed text: forms, fields, moved words, hyphens. */
+/** Reads the parts of a document again in which the renderer has missed something: forms, fields, hyphens, charts. */
 export function completeWordXml({ parts }: WordModel): void {
   for (const part of parts) {
     const { _xmlDocument: source, path } = part;
     if (!source || !/(?:document|header|footer|footnotes|endnotes)\d*\.xml$/.test(path)) continue;
-    if (UNKNOWN.every((name) => source.getElementsByTagNameNS(WORD, name).length === 0)) continue;
+    const charts = findCharts(source);
+    const isKnown = UNKNOWN.every((name) => source.getElementsByTagNameNS(WORD, name).length === 0);
+    if (isKnown && charts.length === 0) continue;
     rewrite(source);
+    charts.forEach(replaceWithPicture);
     part.parseXml(source.documentElement);
   }
 }
@@ -60,6 +64,20 @@ function rewrite(source: XMLDocument): void {
     paragraph.prepend(properties);
     tab.replaceWith(make('tab'));
   }
+}
+
+/** And diagrams: all drawings but pictures, and but text boxes, which the renderer takes in an older form. */
+function findCharts(source: XMLDocument): readonly Element[] {
+  return Array.from(source.getElementsByTagNameNS(DRAWING, 'graphicData')).filter(
+    (drawing) => drawing.firstElementChild?.localName !== 'pic' && !drawing.closest('Choice'),
+  );
+}
+
+/** One that is missing has a sign in its place; see `showMissingPictures`. */
+function replaceWithPicture(chart: Element): void {
+  const size = chart.closest('anchor, inline')?.getElementsByTagNameNS('*', 'extent')[0];
+  const [width, height] = ['cx', 'cy'].map((side) => Number(size?.getAttribute(side)));
+  chart.innerHTML = `<pic xmlns:a="${DRAWING}"><blipFill><a:blip/></blipFill><spPr><a:xfrm><a:ext cx="${width}" cy="${height}"/></a:xfrm></spPr></pic>`;
 }
 
 function unwrap(element: Element): void {

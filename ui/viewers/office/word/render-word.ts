@@ -2,7 +2,7 @@ import { parseAsync, renderDocument, type Options } from 'docx-preview';
 import { assertDocxDomWithinBudget, sanitizeDocxDom, WORD_PREVIEW_CLASS_NAME } from './sanitize-word.ts';
 import { completeWordXml } from './complete-word-xml.ts';
 import { takeKnownPictures } from './known-pictures.ts';
-import { markUnknownDrawings, showMissingPictures } from './missing-pictures.ts';
+import { showMissingPictures } from './missing-pictures.ts';
 import { markWordFields } from './word-fields.ts';
 import { readWordFonts } from './word-fonts.ts';
 import { numberWordLists } from './word-lists.ts';
@@ -72,7 +72,6 @@ async function draw(
   numberWordLists(model, roots, findProperties);
   roots.forEach(markWordFields);
   roots.forEach(markWordNotes);
-  roots.forEach(markUnknownDrawings);
   const fonts = await readWordFonts(model, roots);
   const tabStops = markWordTabs(roots, findProperties);
   await answerWindow(signal);

@@ -158,19 +158,19 @@ test('a document of a single page has its styles', async () => {
 
 test('a document shows with pictures in two forms, and a sign stands where one or a chart is missing', async () => {
   const FORMATS = 'http://schemas.openxmlformats.org';
-  const drawing = (content: string) =>
-    `<w:p><w:r><w:drawing><wp:inline xmlns:wp="${FORMATS}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="900000"/><a:graphic xmlns:a="${FORMATS}/drawingml/2006/main"><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
+  const drawing = (content: string, wrap = '') =>
+    `<w:p><w:r><w:drawing><wp:inline xmlns:wp="${FORMATS}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="900000"/>${wrap}<a:graphic xmlns:a="${FORMATS}/drawingml/2006/main"><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
   const fill = '<pic:blipFill><a:blip/></pic:blipFill>';
   const twice = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><mc:AlternateContent><mc:Choice Requires="own">${fill}</mc:Choice><mc:Fallback>${fill}</mc:Fallback></mc:AlternateContent><pic:spPr/></pic:pic>`;
   const { root, pages } = await show(
     await makeDocument(
-      `${paragraph(text('A letter'))}${drawing(twice)}${drawing('<chart/>')}<w:sectPr>${PAPER}</w:sectPr>`,
+      `${paragraph(text('A letter'))}${drawing(twice)}${drawing('<chart/>')}${drawing('<chart/>', '<wp:wrapNone/>')}<w:sectPr>${PAPER}</w:sectPr>`,
     ),
   );
   expect(pages()).toEqual(['A letter']);
   const signs = [...root.querySelectorAll('img')];
   await Promise.all(signs.map(async (sign) => sign.decode()));
-  expect(signs.map(({ width }) => width)).toEqual([94, 94]);
+  expect(signs.map(({ width }) => width)).toEqual([94, 94, 94]);
 });
 
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
