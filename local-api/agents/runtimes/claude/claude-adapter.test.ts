@@ -220,7 +220,7 @@ test.skipIf(!claudeProgram)(
       if (isAnswered) return { text: 'Touched.' };
       return { tool: { name: 'Bash', input: { command: 'touch late' } } };
     });
-    const { open, display, texts, say, ended, asked, decide } = connectAgent(
+    const { open, display, texts, activities, say, ended, asked, decide } = connectAgent(
       CLAUDE_RUNTIME,
       program,
       workspaceRoot,
@@ -233,5 +233,6 @@ test.skipIf(!claudeProgram)(
     await vi.waitUntil(() => texts().at(-1) === 'It is done.');
     await ended();
     expect(existsSync(path.join(workspaceRoot, 'late'))).toBe(true);
+    expect(activities().find(({ command }) => command === 'touch late')?.status).toBe('completed');
   },
 );

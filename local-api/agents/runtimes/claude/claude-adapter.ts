@@ -81,6 +81,8 @@ export function createClaudeAdapter(
   let lastingInstructions: string | null = null;
   let current: { readonly model: string | null; readonly effort: string | null };
   let turn: Turn | null = null;
+  /** What helpers in the background do between two turns belongs to the first. */
+  let latest: ClaudeTurn | null = null;
 
   function connected(): AgentConnection {
     if (session?.isOpen()) return session;
@@ -156,11 +158,13 @@ export function createClaudeAdapter(
       if (uuid !== '') toldIds.add(uuid);
     }
     const isBeginning = type === 'assistant' || fieldsOf(record['event'])['type'] === 'message_start';
-    if (isBeginning && !record['parent_tool_use_id']) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
-    if (!turn) return;
+    const isOfHelper = Boolean(record['parent_tool_use_id']);
+    if (isBeginning && !isOfHelper) (turn ??= beginOwnTurn()).isOnlyQuestion = false;
+    const told = turn?.told ?? (isOfHelper ? latest : null);
+    if (!told) return;
+    latest = told;
     const isResult = type === 'result';
-    if (isResult && turn.promptId !== null && !isAnswerTo(record, turn.promptId)) return;
-    const { told } = turn;
+    if (isResult && turn?.promptId && !isAnswerTo(record, turn.promptId)) return;
     if (isResult) turn = null;
     const providerSessionId = textOf(from) || sessionId;
     for (const event of told.receive(record)) onEvent({ ...event, providerSessionId });
