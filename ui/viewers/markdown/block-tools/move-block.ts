@@ -69,3 +69,27 @@ export function moveMarkdownBlock(direction: 'up' | 'down'): Command {
     return true;
   };
 }
+
+/** Several blocks go by letting the one above or below change sides. False where no several are selected. */
+export function moveSelectedMarkdownBlocks(direction: 'up' | 'down'): Command {
+  return ({ state, dispatch }) => {
+    const { from, to } = state.selection.main;
+    const text = state.sliceDoc(from, to);
+    const [anchor, head] = [to - text.trimStart().length, from + text.trimEnd().length];
+    const first = getMarkdownMovableBlockGroup(state, anchor);
+    const last = getMarkdownMovableBlockGroup(state, head);
+    const areSiblings = first && last && first.blocks[0]!.from === last.blocks[0]!.from;
+    if (!areSiblings || first.sourceIndex === last.sourceIndex) return false;
+    const [sourceIndex, boundary] =
+      direction === 'up'
+        ? [first.sourceIndex - 1, last.sourceIndex + 1]
+        : [last.sourceIndex + 1, first.sourceIndex];
+    if (!first.blocks[sourceIndex]) return true;
+    // A line break behind the last one would take in what comes there.
+    const selected = state.update({ selection: { anchor, head } }).state;
+    const group = { ...first, sourceIndex };
+    const move = buildMarkdownBlockMoveTransaction(selected, group, boundary, 'move.block.keyboard');
+    if (move) dispatch(move);
+    return true;
+  };
+}

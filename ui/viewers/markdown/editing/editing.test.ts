@@ -119,6 +119,7 @@ test.each([
   ['1. a\n2. b|\n   - c\n3. d', ['Alt-ArrowUp'], '1. b|\n   - c\n2. a\n3. d'],
   ['a\nb|\n\nc\nd', ['Alt-ArrowDown'], 'c\nd\n\na\nb|'],
   ['a |b|\n\nc', ['Alt-ArrowDown'], 'c\n\na |b|'],
+  ['a\n\n|b\n\nc\n|\nd', ['Alt-ArrowUp', 'Alt-ArrowDown', 'Alt-ArrowDown'], 'a\n\nd\n\n|b\n\nc|'],
   // no list or quote takes in the text beside it
   ['> a|\n\ntext', ['Alt-ArrowDown'], 'text\n\n> a|'],
   ['text\n\n- a|', ['Alt-ArrowUp'], '- a|\n\ntext'],

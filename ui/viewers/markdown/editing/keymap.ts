@@ -2,7 +2,7 @@ import { syntaxTree } from '@codemirror/language';
 import { EditorSelection, type EditorState, type Line } from '@codemirror/state';
 import { Direction, type Command, type KeyBinding } from '@codemirror/view';
 import { getMarkdownMovableBlockGroup } from '../block-tools/movable-blocks.ts';
-import { moveMarkdownBlock } from '../block-tools/move-block.ts';
+import { moveMarkdownBlock, moveSelectedMarkdownBlocks } from '../block-tools/move-block.ts';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
 import { markdownRevealedSourceEffect } from '../contract/revealed-source.ts';
@@ -157,8 +157,8 @@ const moveWholeBlock =
     const { doc, selection } = view.state;
     const { from, to, head } = selection.main;
     const line = doc.lineAt(head);
-    const isInLine = from >= line.from && to <= line.to;
-    const group = isInLine ? getMarkdownMovableBlockGroup(view.state, head) : null;
+    if (from < line.from || to > line.to) return moveSelectedMarkdownBlocks(direction)(view);
+    const group = getMarkdownMovableBlockGroup(view.state, head);
     const isItem = group?.areItems === true && group.blocks[group.sourceIndex]!.from === line.from;
     if (isItem && moveMarkdownBlock(direction)(view)) return true;
     if (group && isBoundToBlock(view.state, line, direction)) {
@@ -167,7 +167,7 @@ const moveWholeBlock =
     }
     const neighbour = direction === 'up' ? line.from - 1 : line.to + 1;
     const places = [line.to, Math.max(0, Math.min(neighbour, doc.length))];
-    if (!isInLine || !places.some((place) => findDrawnBlock(view.state, place))) return false;
+    if (!places.some((place) => findDrawnBlock(view.state, place))) return false;
     moveMarkdownBlock(direction)(view);
     return true;
   };
