@@ -141,6 +141,7 @@ test('a text that can’t be saved stays within reach', async () => {
   await page.getByRole('treeitem', { name: 'note' }).click();
   await page.getByRole('button', { name: 'Your text is still here' }).click();
   await page.locator('.cm-content', { hasText: 'kept' }).waitFor();
+  renameSync(path.join(folder, 'unplugged'), project); // or the application would wait for it, and the test for that
 });
 
 test('whoever closes while another program’s text stands in the place of theirs is asked at once, and loses nothing', async () => {
