@@ -16,7 +16,10 @@ export function onUnsavedDocument(show: ShowDocument): () => void {
 /** One at a time; the next attempt to close finds the next one. */
 export function showUnsavedDocument(documents = getOpenDocuments()): void {
   const unsaved = documents.find(({ holdsUnsavedText }) => holdsUnsavedText);
-  if (unsaved) for (const show of listeners) show(unsaved.path);
+  if (!unsaved) return;
+  // Nobody has asked for it: what is being typed is meant for the document before.
+  if (!unsaved.input.isShown) (globalThis.document?.activeElement as HTMLElement | null)?.blur();
+  for (const show of listeners) show(unsaved.path);
 }
 
 /** What an earlier page could not save is saved also when nobody looks at it, and keeps the window open until then. */
