@@ -4,6 +4,7 @@ import type { AppWindow, ChildView, Size, WindowEvents, WindowOptions } from '..
 import type { BlankWindow, BrowserEngine } from './browser-engine.ts';
 import type { BrowserPage } from './browser-page.ts';
 import { findTab, type BrowserWindowInfo, type Controller } from './controller.ts';
+import type { DevToolsConnection } from './devtools-connection.ts';
 import type { LastingStorage } from './lasting-storage.ts';
 import { answerDialogs } from './page-dialogs.ts';
 import { iconScript } from './window-icon.ts';
@@ -102,7 +103,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     shell = blank; // not before: what the browser does with a new window is nobody's wish
     opened.resolve(controller);
     if (options.allow?.includes('developer-tools')) {
-      session.connection.browser.send('Target.openDevTools', { targetId }).catch(() => {}); // older ones cannot
+      openDeveloperTools(session.connection, targetId).catch(() => {}); // older browsers cannot
     }
     if (visible) update({ state, focused: state !== 'minimized' });
   }
@@ -261,4 +262,11 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
 
 function isSameSize(one: Size, other: Size): boolean {
   return one.width === other.width && one.height === other.height;
+}
+
+/** Like every window that the browser opens by itself, that of the tools is too small to be seen. */
+async function openDeveloperTools({ browser }: DevToolsConnection, page: string): Promise<void> {
+  const { targetId } = await browser.send('Target.openDevTools', { targetId: page });
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 1000, height: 700 } });
 }
