@@ -7,7 +7,7 @@ import type { DesktopWith } from '#shared/has-service.ts';
 import { TEST_MS } from '../scripts/patience.ts';
 import { startInstalled, startPublisher, type InstalledApplication } from './installed-application.ts';
 
-/** The window of this version, as soon as it is there. */
+/** The window of this version, as soon as it is there: the one before may have to save and end first. */
 function findWindow({ connect }: InstalledApplication, version: string): Promise<Page> {
   return vi.waitUntil(
     async () => {
@@ -21,7 +21,7 @@ function findWindow({ connect }: InstalledApplication, version: string): Promise
       await browser?.close();
       return undefined;
     },
-    { interval: 100 },
+    { interval: 100, timeout: TEST_MS },
   );
 }
 
@@ -76,7 +76,7 @@ test.runIf(process.platform === 'linux')(
     });
     expect(await checkForUpdates(next)).toMatchObject({ status: 'downloaded', availableVersion: '1.2.0' });
     await next.getByRole('button', { name: 'Restart' }).click();
-    await vi.waitUntil(() => existsSync(path.join(publisher.installed, 'refused')));
+    await vi.waitUntil(() => existsSync(path.join(publisher.installed, 'refused')), TEST_MS);
     const kept = await findWindow(application, '1.1.0');
     expect(await checkForUpdates(kept)).toMatchObject({ status: 'not-available' });
   },
