@@ -109,8 +109,11 @@ test.skipIf(!codexProgram)(
     await vi.waitUntil(() => !stopped().includes(0));
     await adapter.interruptTurn(turn);
     await ended('interrupted');
-    const [counted, served] = [stopped(), sizeOf('server.txt')];
-    await vi.waitUntil(() => sizeOf('server.txt') > served + 10);
+    const serveOn = async (served = sizeOf('server.txt')) =>
+      vi.waitUntil(() => sizeOf('server.txt') > served + 10);
+    await serveOn(); // what is killed may write a last line
+    const counted = stopped();
+    await serveOn();
     expect(stopped()).toEqual(counted);
   },
 );

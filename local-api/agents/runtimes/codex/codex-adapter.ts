@@ -263,7 +263,7 @@ export function createCodexAdapter({
     if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
     endQuestion();
-    await work.end(connected().request);
+    await work.end(connected().connection);
   }
 
   return {

@@ -1,6 +1,7 @@
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
-import type { CodexRequest } from './codex-history.ts';
+import type { AgentConnection } from '../../transports/agent-connection.ts';
 
 /*
  * What is at work for the user. Codex stops only the one turn that it is told to: its helpers, which have threads of their
@@ -12,6 +13,8 @@ interface Turn {
   readonly itemIds: Set<unknown>;
   isOver: boolean;
 }
+
+const INTERRUPT_MS = 2_000;
 
 export function createCodexWork(ownThreadId: () => string) {
   /** The last one of each thread. */
@@ -34,13 +37,17 @@ export function createCodexWork(ownThreadId: () => string) {
   }
 
   /** Ends what the stopped turn has begun, and every helper that is at work. */
-  async function end(request: CodexRequest): Promise<void> {
+  async function end({ request: ask }: Pick<AgentConnection, 'request'>): Promise<void> {
     const endings = [...turns].map(async ([threadId, { turnId, itemIds, isOver }]) => {
-      if (!isOver) await request('turn/interrupt', { threadId, turnId }).catch(() => {}); // it has just ended
-      const { data } = await request('thread/backgroundTerminals/list', { threadId });
+      if (!isOver && threadId !== ownThreadId()) {
+        // An older Codex gives no answer when the turn has just ended by itself.
+        const interrupted = ask('turn/interrupt', { threadId, turnId }, { timeoutMs: 0 });
+        await waitAtMost(interrupted, INTERRUPT_MS, 'Codex is silent.').catch(() => {});
+      }
+      const { data } = fieldsOf(await ask('thread/backgroundTerminals/list', { threadId }));
       const own = recordsOf(data).filter(({ itemId }) => itemIds.has(itemId));
       await Promise.all(
-        own.map(({ processId }) => request('thread/backgroundTerminals/terminate', { threadId, processId })),
+        own.map(({ processId }) => ask('thread/backgroundTerminals/terminate', { threadId, processId })),
       );
     });
     await Promise.allSettled(endings); // a helper that was closed leaves nothing, and refuses
