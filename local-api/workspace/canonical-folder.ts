@@ -4,11 +4,12 @@ import { waitAtMost } from '#shared/wait-at-most.ts';
 import { explained } from '../files/explained-failure.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 
-const ANSWER_MS = 5000;
+const ANSWER_MS = 5_000;
 
 /**
  * The one form in which folder paths are compared: absolute, links resolved; the absolute path when there is no such
- * folder, or its drive does not answer.
+ * folder, or its drive does not answer. The paths that are stored or open have this form already, so a drive that only
+ * starts up slowly gives none of them another name.
  */
 export async function canonicalizeWorkspacePath(folderPath: string): Promise<string> {
   const absolute = path.resolve(folderPath);

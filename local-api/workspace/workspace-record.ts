@@ -2,10 +2,7 @@ import { access, constants, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { MarrovekGitLocator, Workspace } from '#shared/projects/workspace-record.ts';
 import { waitAtMost } from '#shared/wait-at-most.ts';
-import { resolveLocalWorkspaceIdentity, type LocalWorkspaceIdentity } from '../files/workspace-identity.ts';
-
-/** A drive may have to start up first. One whose network is gone may never answer. */
-const ANSWER_MS = 15_000;
+import { resolveLocalWorkspaceIdentity } from '../files/workspace-identity.ts';
 
 /** What a workspace record tells of the folder's repository and configuration. No operation fails for a folder without them. */
 export interface WorkspaceRecordSources {
@@ -17,6 +14,8 @@ export interface WorkspaceRecordSources {
 
 /** A folder that opens waits no longer for git, which may have much to count. */
 const GIT_PATIENCE_MS = 5_000;
+/** A drive may have to start up first. One whose network is gone may never answer. */
+const FOLDER_PATIENCE_MS = 20_000;
 
 export type WorkspaceFromPath = (
   folderPath: string,
@@ -24,38 +23,40 @@ export type WorkspaceFromPath = (
 ) => Promise<Workspace>;
 
 export function createWorkspaceFromPath(sources: WorkspaceRecordSources): WorkspaceFromPath {
-  return async (folderPath, { includeGitMetadata = true } = {}) => {
-    const { canonicalPath, fsIdentity, workspaceInstanceId } = await waitAtMost(
-      findReadableFolder(folderPath),
-      ANSWER_MS,
+  return (folderPath, { includeGitMetadata = true } = {}) =>
+    waitAtMost(
+      readWorkspace(sources, folderPath, includeGitMetadata),
+      FOLDER_PATIENCE_MS,
       'The folder does not answer.',
       'FOLDER_SILENT',
     );
-    const [configError, markdownDialect, git] = await Promise.all([
-      sources.readConfigError(canonicalPath),
-      resolveWorkspaceMarkdownDialect(canonicalPath),
-      includeGitMetadata ? readGitMetadata(sources, canonicalPath) : null,
-    ]);
-    return Object.freeze({
-      id: `local:${workspaceInstanceId}`,
-      name: path.basename(canonicalPath) || canonicalPath,
-      path: canonicalPath,
-      status: 'protected',
-      ...git,
-      hydrationState: git ? 'ready' : 'metadata',
-      cloudState: 'local',
-      workspaceInstanceId,
-      fsIdentity,
-      ...(markdownDialect && { markdownDialect }),
-      ...(configError && { configError }),
-    });
-  };
 }
 
-async function findReadableFolder(folderPath: string): Promise<LocalWorkspaceIdentity> {
-  const identity = await resolveLocalWorkspaceIdentity(folderPath);
-  await access(identity.canonicalPath, constants.R_OK | constants.X_OK);
-  return identity;
+async function readWorkspace(
+  sources: WorkspaceRecordSources,
+  folderPath: string,
+  includeGitMetadata: boolean,
+): Promise<Workspace> {
+  const { canonicalPath, fsIdentity, workspaceInstanceId } = await resolveLocalWorkspaceIdentity(folderPath);
+  await access(canonicalPath, constants.R_OK | constants.X_OK);
+  const [configError, markdownDialect, git] = await Promise.all([
+    sources.readConfigError(canonicalPath),
+    resolveWorkspaceMarkdownDialect(canonicalPath),
+    includeGitMetadata ? readGitMetadata(sources, canonicalPath) : null,
+  ]);
+  return Object.freeze({
+    id: `local:${workspaceInstanceId}`,
+    name: path.basename(canonicalPath) || canonicalPath,
+    path: canonicalPath,
+    status: 'protected',
+    ...git,
+    hydrationState: git ? 'ready' : 'metadata',
+    cloudState: 'local',
+    workspaceInstanceId,
+    fsIdentity,
+    ...(markdownDialect && { markdownDialect }),
+    ...(configError && { configError }),
+  });
 }
 
 async function readGitMetadata(sources: WorkspaceRecordSources, rootPath: string) {

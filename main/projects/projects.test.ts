@@ -90,7 +90,7 @@ test('a folder on a drive that does not answer leaves its window to others', asy
   const refused = expect(opening).rejects.toThrow('does not answer');
   const next = page.request('workspace:open-dropped-current', at('kitchen'));
   await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   await refused;
   expect(await next).toMatchObject({ status: 'opened-current', path: at('kitchen') });
