@@ -1,9 +1,9 @@
 import path from 'node:path';
 
 /*
- * Programs are looked for in folders that may belong to a network which is gone. Node has four threads for all files:
- * were they stuck there, nothing could be saved. So there are never more than two looks at a time, and a folder that
- * does not answer is left alone until it does.
+ * Programs are looked for in folders that may belong to a network which is gone. A process has few threads for all
+ * files: were they stuck there, nothing could be saved. So there are never more than two looks at a time, and a folder
+ * that does not answer is left alone until it does.
  */
 const MAX_LOOKS = 2;
 const PATIENCE_MS = 5_000;
