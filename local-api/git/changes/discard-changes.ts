@@ -69,5 +69,5 @@ async function findPathsOfRepositories(
  */
 function listChanged(rootPath: string, kinds: 'MDT' | 'DT'): Promise<readonly string[]> {
   const options = ['--name-only', `--diff-filter=${kinds}`, '--ignore-submodules', '--relative', '-z'];
-  return listWithGit(rootPath, ['diff', ...options]);
+  return listWithGit(rootPath, ['diff', '-0', ...options]); // with "-0", conflicts are nothing but that
 }
