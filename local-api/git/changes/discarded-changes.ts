@@ -33,8 +33,9 @@ interface Discard {
  */
 export async function discardFiles(rootPath: string, { changed, created }: Discard): Promise<boolean> {
   const topLevel = await askGit(rootPath, ['rev-parse', '--show-toplevel']);
-  const commit = (tree: string, ...parents: string[]) =>
-    commitTree(rootPath, tree, parents, 'MarroVek: discarded');
+  // Git would not note the same commit twice, as of somebody who brings all back and discards it again at once.
+  const message = `MarroVek: discarded ${crypto.randomUUID()}`;
+  const commit = (tree: string, ...parents: string[]) => commitTree(rootPath, tree, parents, message);
   const add = async (indexFile: string, option: '--update' | '--force', paths: readonly string[]) => {
     if (paths.length > 0) await changeGit(rootPath, ['add', option], { indexFile, paths });
     return (await changeGit(rootPath, ['write-tree', '--missing-ok'], { indexFile })).stdout.trim();
