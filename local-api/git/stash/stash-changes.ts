@@ -76,7 +76,8 @@ async function push(
       const isUntouched =
         /: (?:does not match index|patch does not apply)$/m.test(reason) ||
         findLock(error) !== null ||
-        (entry === before && /^Git exited with code 1\.$/.test(reason)); // all that it says of a lock at its start
+        // All that it says of a lock at its start, in some versions.
+        (entry === before && /^(?:Git exited with code 1\.|error: could not write index)$/.test(reason));
       const hasEntry = entry !== null && entry !== before;
       if (!isUntouched) {
         if (hasEntry) await undoHalfStash(rootPath, entry);
