@@ -205,6 +205,7 @@ test('what is missing is not fetched', async () => {
 test('a repository of somebody else cannot declare itself safe', async () => {
   createRepository();
   git('config', 'safe.directory', '*');
+  vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null'); // where some trust every folder
   vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
   await expect(getWorkspaceGitStatus(root)).rejects.toThrow('dubious ownership');
   vi.unstubAllEnvs();
