@@ -16,7 +16,11 @@ test.each([
     '<a><tracked-changes><p>Gone</p></tracked-changes><p>Text<note>1<p>A note</p></note> goes on</p></a>',
     ['A note', 'Text1 goes on'],
   ],
-])('of %s the paragraphs are read, else its runs', async (content, lines) => {
+  [
+    '<a><h>§ 2 Rent</h><p>Main St. 3<line-break/>Town<tab/>1 <annotation><creator>Me</creator><p>?</p></annotation>€</p></a>',
+    ['§ 2 Rent', 'Main St. 3 Town 1 €'],
+  ],
+])('of %s the paragraphs and headings are read, else its runs', async (content, lines) => {
   expect(await readText(content)).toEqual({ lines, truncatedLines: false });
 });
 

@@ -62,32 +62,37 @@ export async function extractOpenDocumentText({
   };
 }
 
-/** In open formats: what somebody has deleted, and what a speaker says. */
-const UNSEEN = new Set(['tracked-changes', 'notes']);
+/** In open formats: what somebody has deleted, what others remark, and what a speaker says. */
+const UNSEEN = new Set(['tracked-changes', 'annotation', 'notes']);
+/** They have no text, but part the words beside them. */
+const GAPS = new Set(['line-break', 'tab', 'br']);
 
-/** The paragraphs, or where a text has none, its runs. Repetitions and empty ones are left out. */
+/** The paragraphs and headings, or where a text has none, its runs. Repetitions and empty ones are left out. */
 async function readLines(pieces: AsyncIterable<string>, most: number): Promise<readonly string[]> {
   const found = { p: [] as string[], t: [] as string[] };
   const open: { readonly kind: 'p' | 't' | null; text: string }[] = [];
   let hasParagraphs = false;
   let unseen = 0;
   let count = 0;
+  function add(text: string): void {
+    if (unseen > 0) return;
+    // A footnote lies within its paragraph, and is one itself.
+    for (const kind of ['p', 't'] as const) {
+      const element = open.findLast((one) => one.kind === kind);
+      if (element) element.text += text;
+    }
+  }
   await parseXml(pieces, {
     open(name) {
       count += 1;
       if (count > MAX_START_TAGS) throw new Error('Office XML is too complex.');
       if (UNSEEN.has(name)) unseen += 1;
-      hasParagraphs ||= name === 'p';
-      open.push({ kind: name === 'p' || name === 't' ? name : null, text: '' });
+      if (GAPS.has(name)) add(' ');
+      const kind = name === 'p' || name === 'h' ? 'p' : name === 't' ? 't' : null;
+      hasParagraphs ||= kind === 'p';
+      open.push({ kind, text: '' });
     },
-    text(text) {
-      if (unseen > 0) return;
-      // A footnote lies within its paragraph, and is one itself.
-      for (const kind of ['p', 't'] as const) {
-        const element = open.findLast((one) => one.kind === kind);
-        if (element) element.text += text;
-      }
-    },
+    text: add,
     close(name) {
       if (UNSEEN.has(name)) unseen -= 1;
       const { kind, text } = open.pop()!;
