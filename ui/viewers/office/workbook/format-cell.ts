@@ -15,7 +15,8 @@ export function createCellFormatter(locale: string, countsFrom1904: boolean): Ce
   const findPart = (type: string, otherwise: string) =>
     parts.find((part) => part.type === type)?.value ?? otherwise;
   const [group, decimal] = [findPart('group', ','), findPart('decimal', '.')];
-  const options = { dateNF: createShortDateFormat(locale), date1904: countsFrom1904 };
+  const options = { date1904: countsFrom1904 };
+  const localizeDates = createDateLocalizer(locale);
   const names = createNames(locale);
   const known = new Map<string | number, { readonly code: string; readonly isDate: boolean }>();
 
@@ -25,7 +26,8 @@ export function createCellFormatter(locale: string, countsFrom1904: boolean): Ce
       const written =
         typeof format === 'string' ? format : ((SSF.get_table() as Record<number, string>)[format] ?? '');
       const code = written.replace(/^General(?=[^;])/i, '""$&'); // else the unit behind it would be missing
-      found = { code, isDate: isDateFormat(code) };
+      const isDate = isDateFormat(code);
+      found = { code: isDate ? localizeDates(code) : code, isDate };
       known.set(format, found);
     }
     return found;
@@ -106,15 +108,27 @@ function tryFormat(format: string | number, value: string | number, options: obj
   return null;
 }
 
-function createShortDateFormat(locale: string): string {
+/**
+ * Workbooks store a short date as in America, also with a time behind it, and the sign between day and month as a slash:
+ * their programs show those of the country.
+ */
+function createDateLocalizer(locale: string): (format: string) => string {
   const parts = new Intl.DateTimeFormat(locale, { dateStyle: 'short', timeZone: 'UTC' }).formatToParts(0);
-  return parts
+  const shortDate = parts
     .map(({ type, value }) => {
       if (type === 'year') return 'yyyy';
       if (type === 'month' || type === 'day') return type[0]!.repeat(value.length);
-      return value.replace(/[^/]/g, '\\$&');
+      return `"${value}"`;
     })
     .join('');
+  const separator = parts.find(({ type }) => type === 'literal')!.value;
+  return (format) => {
+    const code = format.replace(/^m\/d\/yy(?!y)/i, () => shortDate);
+    if (/m\/d/i.test(code)) return code; // with other signs, the month would pass for the day
+    return code.replace(/"[^"]*"|\\.|\[[^\]]*\]|AM\/PM|A\/P|\//gi, (sign) =>
+      sign === '/' ? `"${separator}"` : sign,
+    );
+  };
 }
 
 /** Puts the names of months and days in the place of their signs, for languages other than English. */

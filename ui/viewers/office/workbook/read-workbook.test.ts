@@ -5,11 +5,11 @@ import { packWorkbook } from '../../../fixtures/workbook.ts';
 import { readBinaryViews } from './binary-views.ts';
 import { parseSpreadsheetPreview } from './read-workbook.ts';
 
-const FORMATS = ['dd.mm.yyyy', '0.0 %', '#,##0.00 €', 'mmmm yyyy', '0 m²', 'General&quot; kg&quot;'];
+const FORMATS = ['dd.mm.yyyy', '0.0 %', '#,##0.00 €', 'd/ mmmm yyyy', '0 m²', 'General&quot; kg&quot;'];
 const STYLES = `<numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code}"/>`).join('')}</numFmts>
   <fonts><font><sz val="11"/><name val="Calibri"/><color theme="1"/></font><font><b/></font></fonts>
   <fills><fill/><fill><patternFill patternType="solid"><fgColor theme="4" tint="0.5"/></patternFill></fill></fills>
-  <cellXfs><xf numFmtId="14"/>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}
+  <cellXfs><xf numFmtId="22"/>${FORMATS.map((_, index) => `<xf numFmtId="${164 + index}"/>`).join('')}
   <xf fontId="1" fillId="1"/></cellXfs>`;
 
 async function read(bytes: ArrayBuffer, locale = 'en') {
@@ -17,10 +17,10 @@ async function read(bytes: ArrayBuffer, locale = 'en') {
 }
 
 test.each([
-  ['en', ['1/2/2026', '02.01.2026', '2.5%', '-1,234.50 €', 'January 2026', '12.5', '0.5 kg']],
-  ['de', ['02.01.2026', '02.01.2026', '2,5%', '-1.234,50 €', 'Januar 2026', '12,5', '0,5 kg']],
+  ['en', ['1/2/2026 12:00', '02.01.2026', '2.5%', '-1,234.50 €', '2/ January 2026', '12.5', '0.5 kg']],
+  ['de', ['02.01.2026 12:00', '02.01.2026', '2,5%', '-1.234,50 €', '2. Januar 2026', '12,5', '0,5 kg']],
 ])('cells follow their formats, and the language of %s', async (locale, texts) => {
-  const values = [46_024, 46_024, 0.025, -1234.495, 46_024, 12.5, 0.5];
+  const values = [46_024.5, 46_024, 0.025, -1234.495, 46_024, 12.5, 0.5];
   const cells = values.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('');
   const workbook = await packWorkbook({
     sheets: { One: `<sheetData><row>${cells}</row></sheetData>` },
