@@ -4,6 +4,7 @@ import {
   useMemo,
   useRef,
   useState,
+  type ClipboardEvent,
   type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
@@ -36,6 +37,7 @@ import {
   type SpreadsheetRenderRow,
   type SpreadsheetRowWindow,
 } from './grid-model.ts';
+import { findCell, useMarkedCells, type MarkedCells } from './marked-cells.ts';
 import { createSpreadsheetPreviewNotes } from './preview-notes.ts';
 import type {
   SpreadsheetCellPosition,
@@ -84,6 +86,8 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
     [sheet, startRow, endRow],
   );
 
+  const marks = useMarkedCells(sheet, setChosen);
+
   function reveal({ rowPosition, columnPosition }: SpreadsheetCellPosition): void {
     const { scrollTop, scrollLeft, clientHeight, clientWidth } = scroller.current!;
     const fit = (
@@ -123,7 +127,16 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!selection || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (!selection || event.altKey) return;
+    if (event.ctrlKey || event.metaKey) {
+      if (event.key.toLowerCase() !== 'a') return;
+      event.preventDefault();
+      marks.mark(
+        { rowPosition: 0, columnPosition: 0 },
+        { rowPosition: rows.length - 1, columnPosition: columns.length - 1 },
+      );
+      return;
+    }
     const { clientHeight } = scroller.current!;
     const target = getSpreadsheetNavigationTarget({
       key: findKey(event, rightToLeft),
@@ -138,16 +151,22 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
     if (event.key === 'Tab' && target.columnPosition === selection.columnPosition) return;
     event.preventDefault();
     getSelection()?.empty(); // of words in the former cell, which would be copied in place of this one
+    marks.unmark();
     setChosen(target);
     reveal(target);
   }
 
-  function onClick({ target }: MouseEvent): void {
-    const cell = (target as Element).closest<HTMLElement>('[data-row-position]');
+  function onClick(event: MouseEvent): void {
+    const cell = findCell(event);
     if (!cell) return;
-    const { rowPosition, columnPosition } = cell.dataset;
-    setChosen({ rowPosition: Number(rowPosition), columnPosition: Number(columnPosition) });
+    if (event.shiftKey && selection) marks.mark(selection, cell);
+    else setChosen(cell);
     scroller.current!.focus({ preventScroll: true });
+  }
+
+  function onCopy(event: ClipboardEvent): void {
+    if (marks.copy(event)) event.preventDefault();
+    else if (selection) copyCell(event, readCell(sheet, selection).value);
   }
 
   const drawRow = (row: SpreadsheetRenderRow): ReactNode => (
@@ -160,6 +179,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
       columnOffsets={columnOffsets}
       measureText={measureText}
       selection={row.isMerged || row.rowPosition === selection?.rowPosition ? selection : null}
+      marked={marks.marked}
     />
   );
   const notes = createSpreadsheetPreviewNotes(workbook, sheet, t, formatList);
@@ -177,12 +197,15 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
         data-mv-scrollbar="content"
         onKeyDown={onKeyDown}
         onClick={onClick}
-        onCopy={(event) => selection && copyCell(event, readCell(sheet, selection).value)}
+        onPointerDown={marks.onPointerDown}
+        onPointerOver={marks.onPointerOver}
+        onCopy={onCopy}
       >
         <table
           // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-to-interactive-role -- a cell can be selected
           role="grid"
           aria-readonly
+          aria-multiselectable
           aria-rowcount={rows.length + 1}
           aria-colcount={columns.length + 1}
           data-display-scale={scale}
@@ -356,10 +379,20 @@ interface SheetRowProps {
   readonly measureText: TextMeasure;
   /** Null where it is surely in another row. */
   readonly selection: SpreadsheetCellPosition | null;
+  readonly marked: MarkedCells | null;
 }
 
 const SheetRow = memo(
-  function SheetRow({ row, sheet, styles, top, columnOffsets, measureText, selection }: SheetRowProps) {
+  function SheetRow({
+    row,
+    sheet,
+    styles,
+    top,
+    columnOffsets,
+    measureText,
+    selection,
+    marked,
+  }: SheetRowProps) {
     const { formatNumber } = useLocalization();
     const { rowPosition, cells } = row;
     return (
@@ -383,17 +416,22 @@ const SheetRow = memo(
           const fitted = fitText(cells, index, sheet, styles[styleId]!, columnOffsets, measureText);
           const frozen = freezeColumn(columnPosition, sheet, columnOffsets);
           const isSelected = ownRow === selection?.rowPosition && columnPosition === selection.columnPosition;
+          const isMarked =
+            marked !== null &&
+            isBetween(marked.startRow, ownRow, marked.endRow) &&
+            isBetween(marked.startColumn, columnPosition, marked.endColumn);
           return (
             <td
               key={columnPosition}
               colSpan={colSpan > 1 ? colSpan : undefined}
               rowSpan={rowSpan > 1 ? rowSpan : undefined}
               aria-colindex={columnPosition + 2}
-              aria-selected={isSelected || undefined}
+              aria-selected={isSelected || isMarked || undefined}
               data-cell-kind={kind}
               data-row-position={ownRow}
               data-column-position={columnPosition}
               data-selected={isSelected || undefined}
+              data-marked={isMarked || undefined}
               data-clipped={fitted !== null || undefined}
               {...frozen}
               style={{ ...styles[styleId], ...frozen.style }}
@@ -412,8 +450,11 @@ const SheetRow = memo(
     before.sheet === after.sheet &&
     before.row.rowPosition === after.row.rowPosition &&
     before.selection === after.selection &&
+    before.marked === after.marked &&
     before.styles === after.styles,
 );
+
+const isBetween = (start: number, position: number, end: number) => start <= position && position <= end;
 
 /** Of a letter, when a line has the height 1. */
 const LETTER_WIDTH = 0.6;

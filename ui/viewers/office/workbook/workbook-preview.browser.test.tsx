@@ -1,5 +1,5 @@
 import { utils, write } from '@e965/xlsx';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { editorTaskScheduler } from '../../../documents/tasks/editor-task-scheduler.ts';
 import { render } from '../../../fixtures/render.tsx';
@@ -90,6 +90,28 @@ test('the keys go through the cells, past those that are one, and out of the gri
   }
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement).toBe(page.getByRole('tab').element());
+});
+
+test('marked cells are copied whole, also those of rows that are not drawn', async () => {
+  const workbook = await read(await pack(2000));
+  render(
+    <div style={{ display: 'flex', width: 600, height: 400 }}>
+      <WorkbookPreview workbook={workbook} />
+    </div>,
+  );
+  let copied: readonly string[] = [];
+  const onCopy = ({ clipboardData }: ClipboardEvent) => {
+    copied = clipboardData!.getData('text/plain').split('\n');
+  };
+  addEventListener('copy', onCopy);
+  onTestFinished(() => removeEventListener('copy', onCopy));
+  await userEvent.dragAndDrop(cell('1.000,50'), cell('4.000,50'));
+  await userEvent.copy();
+  expect(copied).toEqual(['1.000,50', '2.000,50', '4.000,50']);
+  await userEvent.keyboard('{Control>}a{/Control}');
+  await userEvent.copy();
+  expect(copied).toHaveLength(1999); // one is hidden
+  expect(copied.at(-1)).toBe(Array.from({ length: 8 }, () => '1.999.000,50').join('\t'));
 });
 
 test('a number without a format has as many decimals as its column has room for', async () => {
