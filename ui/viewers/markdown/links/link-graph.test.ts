@@ -16,7 +16,15 @@ function graphOf(paths: readonly string[], listed: Record<string, boolean> = {})
   });
 }
 
-const GARDEN = ['a.md', 'Plan.md', 'Plan.png', 'docs/a.md', 'docs/Plan.md', 'docs/b%20c.markdown'];
+const GARDEN = [
+  'a.md',
+  'Plan.md',
+  'Plan.png',
+  'docs/a.md',
+  'docs/Plan.md',
+  'docs/b%20c.markdown',
+  'docs/U%CC%88.md',
+];
 
 test.each([
   ['docs/a.md', '[[Plan]]', 'docs/Plan.md'],
@@ -31,6 +39,8 @@ test.each([
   ['a.md', String.raw`docs\Plan.md`, 'docs/Plan.md'],
   ['a.md', '/docs/a.md', 'docs/a.md'],
   ['a.md', '../../../Plan.md', 'Plan.md'], // by its name alone
+  ['a.md', '[[Ü]]', 'docs/U%CC%88.md'], // as a Mac may store it
+  ['a.md', 'docs/Ü.md', 'docs/U%CC%88.md'],
   ['a.md', '[[New idea]]', null],
   ['a.md', 'Plan.pdf', null],
   ['a.md', '#Part', undefined],

@@ -42,7 +42,7 @@ export function createLinkTargets(
   const byName = new Map<string, LinkableDocument[]>();
   for (const document of documents) {
     for (const name of new Set([document.name, withoutExtension(document.name)])) {
-      const key = name.toLowerCase();
+      const key = fold(name);
       const namesakes = byName.get(key);
       if (namesakes) namesakes.push(document);
       else byName.set(key, [document]);
@@ -83,9 +83,7 @@ export function createLinkTargets(
     const name = targetPath.split(/[/\\]/).at(-1)!;
     const possible = candidates.filter(mayExist);
     const isElsewhere = possible.length > 0 && name !== targetPath; // a namesake here would be the wrong one
-    const [nearest, ...others] = isElsewhere
-      ? []
-      : sortByDistance(byName.get(name.toLowerCase()) ?? [], sourcePath);
+    const [nearest, ...others] = isElsewhere ? [] : sortByDistance(byName.get(fold(name)) ?? [], sourcePath);
     if (nearest) return found(nearest, others.length > 0);
     const isAnywhere = name !== '' && name === targetPath && !missingNames.has(name.toLowerCase());
     return {
@@ -104,8 +102,8 @@ export function createLinkTargets(
 
 /** Whether a link that gives this name alone means a document called `documentName`. */
 export function isNamed(documentName: string, name: string): boolean {
-  const wanted = name.toLowerCase();
-  return [documentName, withoutExtension(documentName)].some((each) => each.toLowerCase() === wanted);
+  const wanted = fold(name);
+  return [documentName, withoutExtension(documentName)].some((each) => fold(each) === wanted);
 }
 
 export function readWikiLinkTarget(target: string): LinkTarget {
@@ -161,7 +159,12 @@ function sortByDistance(
 }
 
 function keyOf(path: string): string {
-  return getDataResourceNames(path).join('/').toLowerCase();
+  return fold(getDataResourceNames(path).join('/'));
+}
+
+/** In names from a Mac, an “ä” can be an “a” and its dots. */
+function fold(name: string): string {
+  return name.normalize('NFC').toLowerCase();
 }
 
 function withoutExtension(name: string): string {
