@@ -123,7 +123,9 @@ function createDateLocalizer(locale: string): (format: string) => string {
     .join('');
   const separator = parts.find(({ type }) => type === 'literal')!.value;
   return (format) => {
-    const code = format.replace(/^m\/d\/yy(?!y)/i, () => shortDate);
+    const code = format
+      .replace(/^\[\$-[^\]]*\]/, '') // a language, of which a name of a month alone would keep the dollar
+      .replace(/^m\/d\/yy(?!y)/i, () => shortDate);
     if (/m\/d/i.test(code)) return code; // with other signs, the month would pass for the day
     return code.replace(/"[^"]*"|\\.|\[[^\]]*\]|AM\/PM|A\/P|\//gi, (sign) =>
       sign === '/' ? `"${separator}"` : sign,
