@@ -18,6 +18,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   write('poster.png', makeHugePicture());
   write('birds.wav', makeSilence());
   write('plan.pdf', makePdf(9));
+  write('form.pdf', makePdf(1, '<< /Subtype /Widget /FT /Tx /T (Name) /Rect [0 0 612 792] /P 3 0 R >>'));
   write('torn.pdf', makePdf().slice(0, 60));
   write('words.pdf', 'These are words.');
   write('film.mp4', 'no film');
@@ -64,6 +65,12 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
     return frame.getAttribute('src');
   };
   await expect.poll(comeBack).toMatch(/&page=9$/);
+
+  await open('form');
+  await page.locator('iframe[src*="form"]').waitFor();
+  await shown.waitFor();
+  await frame.click();
+  await page.getByText('What you fill in here isn’t saved.').waitFor();
 
   await open('torn');
   const viewer = await vi.waitUntil(() =>
@@ -121,13 +128,14 @@ function makeSilence(): Uint8Array {
   return Buffer.concat([header, Buffer.alloc(rate, 128)]);
 }
 
-/** Of empty pages. */
-function makePdf(pages = 1): string {
+/** Of empty pages, or with a field to fill in. */
+function makePdf(pages = 1, field = 'null'): string {
   const objects = [
-    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>',
     `<< /Type /Pages /Count ${pages} /Kids [${'3 0 R '.repeat(pages)}] >>`,
-    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Annots [4 0 R] >>',
+    field,
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj`).join('\n');
-  return `%PDF-1.7\n${body}\ntrailer << /Size 4 /Root 1 0 R >>\n%%EOF\n`;
+  return `%PDF-1.7\n${body}\ntrailer << /Size 5 /Root 1 0 R >>\n%%EOF\n`;
 }

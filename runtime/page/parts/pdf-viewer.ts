@@ -5,18 +5,27 @@ interface PdfViewerElement extends HTMLElement {
   readonly viewport_?: { readonly getMostVisiblePage?: () => number };
 }
 
+/** Tells that somebody has gone to a field of a form, or away from it. */
+interface FormFocus {
+  readonly type?: unknown;
+  readonly focused?: unknown;
+}
+
 /** What the window learns of the browser's own viewer: what has happened, or the number of the page that is read. */
 export function reportPdfViewer(): void {
   if (window === top || !PDF_VIEWER_ORIGIN.startsWith(`${location.origin}/`)) return;
-  const report = (marrovekPdfViewer: 'started' | 'reload' | number) =>
+  const report = (marrovekPdfViewer: 'started' | 'reload' | 'form' | number) =>
     top?.postMessage({ marrovekPdfViewer }, '*');
 
   // It starts after the frame of a document has loaded, which can take seconds, and is dark until then. Here the part
   // that draws the document, or asks for its password, joins it.
-  addEventListener('message', ({ data }: MessageEvent<{ readonly type?: unknown } | null>) => {
+  addEventListener('message', ({ data, ports }: MessageEvent<{ readonly type?: unknown } | null>) => {
     if (data?.type !== 'connect') return;
     report('started');
     followPages(report);
+    ports[0]?.addEventListener('message', (event: MessageEvent<FormFocus | null>) => {
+      if (event.data?.type === 'formFocusChange' && event.data.focused !== 'none') report('form');
+    });
   });
 
   // It offers to load a damaged document again, but would load the whole window, which nobody may do.

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNo
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { codeOf } from '#shared/coded-error.ts';
 import { useOpenDocument } from '../../documents/open-document-context.tsx';
+import { Button } from '../../kit/controls/button.tsx';
 import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
 import { DocumentSurfacePending } from '../surface/document-surface-pending.tsx';
 import { EditorUnavailableState } from '../surface/editor-unavailable-state.tsx';
@@ -85,6 +86,7 @@ function PdfPreviewSurface({
   const [reason, setReason] = useState<FailureReason>('resource');
   const [frame] = useState(() => Promise.withResolvers<void>());
   const [hasStarted, setHasStarted] = useState(false);
+  const [isFilledIn, setIsFilledIn] = useState(false);
 
   const viewStates = useOpenDocument()?.viewStates;
   const [firstPage] = useState(() => (viewStates?.get(READ_PAGE) as number | undefined) ?? 1);
@@ -99,6 +101,7 @@ function PdfPreviewSurface({
       const report = isOwn ? data?.marrovekPdfViewer : null;
       if (report === 'started') setHasStarted(true);
       if (report === 'reload') onRetry();
+      if (report === 'form') setIsFilledIn(true);
       if (typeof report === 'number') viewStates?.set(READ_PAGE, report);
     };
     addEventListener('message', listen);
@@ -186,6 +189,16 @@ function PdfPreviewSurface({
           allow={FRAME_PERMISSIONS}
           onLoad={() => frame.resolve()}
         />
+      )}
+      {isFilledIn && (
+        <output className="editor-notice">
+          <span>{t('editor.pdf.form')}</span>
+          {openExternalFile && (
+            <Button data-mv-interaction="navigation" onClick={() => void openExternalFile(document.path)}>
+              {t('editor.openDefaultApp')}
+            </Button>
+          )}
+        </output>
       )}
       {isPending && <DocumentSurfacePending label={t('editor.preview.loading')} />}
     </div>
