@@ -8,6 +8,8 @@ export interface CellFormatter {
 }
 
 const DAY_MS = 86_400_000;
+/** Its day, month and hour have one digit, unless the language always writes two. */
+const FIRST_HOUR = 3_600_000;
 
 /** Writes values as their formats tell: with the separators, the short dates and the month names of the language. */
 export function createCellFormatter(locale: string, countsFrom1904: boolean): CellFormatter {
@@ -109,28 +111,39 @@ function tryFormat(format: string | number, value: string | number, options: obj
 }
 
 /**
- * Workbooks store a short date as in America, also with a time behind it, and the sign between day and month as a slash:
- * their programs show those of the country.
+ * Workbooks store a short date as in America, also with a time behind it, the sign between day and month as a slash, and
+ * the long date and the time of the system by a number: their programs show those of the country.
  */
 function createDateLocalizer(locale: string): (format: string) => string {
-  const parts = new Intl.DateTimeFormat(locale, { dateStyle: 'short', timeZone: 'UTC' }).formatToParts(0);
-  const shortDate = parts
-    .map(({ type, value }) => {
-      if (type === 'year') return 'yyyy';
-      if (type === 'month' || type === 'day') return type[0]!.repeat(value.length);
-      return `"${value}"`;
-    })
-    .join('');
-  const separator = parts.find(({ type }) => type === 'literal')!.value;
+  const split = (options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(locale, { ...options, timeZone: 'UTC' }).formatToParts(FIRST_HOUR);
+  const shortDate = split({ dateStyle: 'short' });
+  const separator = shortDate.find(({ type }) => type === 'literal')!.value;
   return (format) => {
+    if (/^\[\$-F800\]/i.test(format)) return writeFormat(split({ dateStyle: 'full' }));
+    if (/^\[\$-F400\]/i.test(format)) return writeFormat(split({ timeStyle: 'medium' }));
     const code = format
       .replace(/^\[\$-[^\]]*\]/, '') // a language, of which a name of a month alone would keep the dollar
-      .replace(/^m\/d\/yy(?!y)/i, () => shortDate);
+      .replace(/^m\/d\/yy(?!y)/i, () => writeFormat(shortDate));
     if (/m\/d/i.test(code)) return code; // with other signs, the month would pass for the day
     return code.replace(/"[^"]*"|\\.|\[[^\]]*\]|AM\/PM|A\/P|\//gi, (sign) =>
       sign === '/' ? `"${separator}"` : sign,
     );
   };
+}
+
+function writeFormat(parts: readonly Intl.DateTimeFormatPart[]): string {
+  const signs: Partial<Record<Intl.DateTimeFormatPartTypes, string>> = {
+    weekday: 'dddd',
+    year: 'yyyy',
+    dayPeriod: 'AM/PM',
+  };
+  return parts
+    .map(({ type, value }) => {
+      if (type === 'literal') return `"${value}"`;
+      return signs[type] ?? type[0]!.repeat(/^\d+$/.test(value) ? value.length : 4);
+    })
+    .join('');
 }
 
 /** Puts the names of months and days in the place of their signs, for languages other than English. */

@@ -13,6 +13,7 @@ const FORMATS = [
   '0 m²',
   'General&quot; kg&quot;',
   '[$-407]mmmm',
+  '[$-F800]dddd, mmmm dd, yyyy',
 ];
 const STYLES = `<numFmts>${FORMATS.map((code, index) => `<numFmt numFmtId="${164 + index}" formatCode="${code}"/>`).join('')}</numFmts>
   <fonts><font><sz val="11"/><name val="Calibri"/><color theme="1"/></font><font><b/></font></fonts>
@@ -27,14 +28,34 @@ async function read(bytes: ArrayBuffer, locale = 'en') {
 test.each([
   [
     'en',
-    ['1/2/2026 12:00', '02.01.2026', '2.5%', '-1,234.50 €', '2/ January 2026', '12.5', '0.5 kg', 'January'],
+    [
+      '1/2/2026 12:00',
+      '02.01.2026',
+      '2.5%',
+      '-1,234.50 €',
+      '2/ January 2026',
+      '12.5',
+      '0.5 kg',
+      'January',
+      'Friday, January 2, 2026',
+    ],
   ],
   [
     'de',
-    ['02.01.2026 12:00', '02.01.2026', '2,5%', '-1.234,50 €', '2. Januar 2026', '12,5', '0,5 kg', 'Januar'],
+    [
+      '02.01.2026 12:00',
+      '02.01.2026',
+      '2,5%',
+      '-1.234,50 €',
+      '2. Januar 2026',
+      '12,5',
+      '0,5 kg',
+      'Januar',
+      'Freitag, 2. Januar 2026',
+    ],
   ],
 ])('cells follow their formats, and the language of %s', async (locale, texts) => {
-  const values = [46_024.5, 46_024, 0.025, -1234.495, 46_024, 12.5, 0.5, 46_024];
+  const values = [46_024.5, 46_024, 0.025, -1234.495, 46_024, 12.5, 0.5, 46_024, 46_024];
   const cells = values.map((value, style) => `<c s="${style}"><v>${value}</v></c>`).join('');
   const workbook = await packWorkbook({
     sheets: { One: `<sheetData><row>${cells}</row></sheetData>` },
@@ -54,7 +75,7 @@ test('what is hidden stays hidden, what is one cell stays one, and formulas read
       Open: `<sheetViews><sheetView showGridLines="0" zoomScale="200" rightToLeft="1">
           <pane xSplit="1" ySplit="3" state="frozen"/><selection activeCell="D4"/></sheetView></sheetViews>
         <cols><col min="2" max="2" hidden="1"/><col min="3" max="4" width="10"/></cols><sheetData>
-        <row r="1" ht="30"><c r="A1" s="8" t="s"><v>0</v></c><c r="B1"/><c r="C1"/></row>
+        <row r="1" ht="30"><c r="A1" s="9" t="s"><v>0</v></c><c r="B1"/><c r="C1"/></row>
         <row r="2" hidden="1"><c r="A2"><v>2</v></c></row>
         <row r="3"><c r="A3"><f t="shared" si="0">$A1+B1*SUM(C$1:C1)&amp;"A1"</f><v>3</v></c></row>
         <row r="4"><c r="C4"><f t="shared" si="0"/></c><c r="D4" t="e"><v>#DIV/0!</v></c></row>
