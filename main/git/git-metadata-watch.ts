@@ -38,7 +38,7 @@ interface Subscription {
 
 /** The strongest first: a page may read more for a new commit than for a staged file. */
 const REASONS: readonly (readonly [names: RegExp, reason: GitInvalidationReason])[] = [
-  [/^(?:HEAD$|refs(?:\/|$)|packed-refs$)/, 'ref'],
+  [/^(?:HEAD$|(?:refs|reftable)(?:\/|$)|packed-refs$)/, 'ref'],
   [/^(?:(?:MERGE|CHERRY_PICK|REVERT)_HEAD|MERGE_MSG|rebase-(?:merge|apply))$/, 'merge'],
   [/^FETCH_HEAD$/, 'fetch'],
   [/^config(?:\.worktree)?$/, 'config'],

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { askGit } from '../ask-git.ts';
+import { changeGit } from '../change-git.ts';
 import { readGitOperationKind } from '../unfinished/git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { dropStash, popStash, pushStash, storeStash } from './stash-changes.ts';
@@ -42,8 +43,9 @@ function describeEntry({ topLevel }: GitRepository): string {
   return `MarroVek: put aside for a pull in ${topLevel}`.replaceAll(/\s+/g, ' ').trimEnd();
 }
 
-async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promise<boolean> {
-  if (await leaveToOperation(gitDir, id)) {
+async function bringBack(repository: GitRepository, id: string): Promise<boolean> {
+  const { topLevel } = repository;
+  if (await leaveToOperation(repository, id)) {
     await dropStash(topLevel, id);
     return true;
   }
@@ -59,12 +61,15 @@ async function bringBack({ topLevel, gitDir }: GitRepository, id: string): Promi
 }
 
 /** What waits for the user gives the text back when it ends or is given up, in a terminal too. */
-async function leaveToOperation(gitDir: string, id: string): Promise<boolean> {
+async function leaveToOperation({ topLevel, gitDir }: GitRepository, id: string): Promise<boolean> {
   const kind = await readGitOperationKind(gitDir);
-  const rebase = existsSync(path.join(gitDir, 'rebase-apply')) ? 'rebase-apply' : 'rebase-merge'; // as configured
-  const place = { rebase: `${rebase}/autostash`, merge: 'MERGE_AUTOSTASH' }[String(kind)];
-  if (!place) return false;
-  return writeFile(path.join(gitDir, place), `${id}\n`, { flag: 'wx' }).then(
+  if (kind !== 'rebase' && kind !== 'merge') return false;
+  const place = existsSync(path.join(gitDir, 'rebase-apply')) ? 'rebase-apply' : 'rebase-merge'; // as configured
+  const leaving =
+    kind === 'merge'
+      ? changeGit(topLevel, ['update-ref', 'MERGE_AUTOSTASH', id, '']) // "" stands for none
+      : writeFile(path.join(gitDir, place, 'autostash'), `${id}\n`, { flag: 'wx' });
+  return leaving.then(
     () => true,
     () => false, // it holds text of its own
   );

@@ -210,7 +210,9 @@ async function countStagedElsewhere({ rootPath, prefix, signal }: StatusRead): P
 /** Changes with every commit, checkout and staging. */
 async function readGitConsistencyFingerprint({ gitDir }: StatusRead): Promise<string> {
   const marks = await Promise.all(
-    ['HEAD', 'logs/HEAD', 'index'].map((name) => stat(path.join(gitDir, name)).catch(() => null)),
+    ['HEAD', 'logs/HEAD', 'reftable/tables.list', 'index'].map((name) =>
+      stat(path.join(gitDir, name)).catch(() => null),
+    ),
   );
   return marks.map((mark) => `${mark?.ino}:${mark?.mtimeMs}:${mark?.size}`).join('|');
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind, GitOperationState } from '#shared/git/workspace-git-status.ts';
@@ -30,7 +31,21 @@ export async function readGitOperationKind(gitDir: string): Promise<GitOperation
       ),
     ),
   );
-  return marks.find((kind) => kind !== null) ?? readRestOfSeries(gitDir);
+  return marks.find((kind) => kind !== null) ?? (await readMarkInTable(gitDir)) ?? readRestOfSeries(gitDir);
+}
+
+/** Newer repositories keep some marks in a table with their branches, which only git can read. */
+async function readMarkInTable(gitDir: string): Promise<GitOperationKind | null> {
+  if (!existsSync(path.join(gitDir, 'reftable'))) return null;
+  const list = [
+    'for-each-ref',
+    '--include-root-refs',
+    '--format=%(refname)',
+    'CHERRY_PICK_HEAD',
+    'REVERT_HEAD',
+  ];
+  const mark = await askGit(gitDir, ['--git-dir=.', ...list]);
+  return OPERATION_MARKS.find(([name]) => name === mark)?.[1] ?? null;
 }
 
 /** Of several commits, one was committed in a terminal: git waits before the next, and leaves no mark of its own. */
@@ -50,7 +65,9 @@ export async function readGitOperationState(gitDir: string): Promise<GitOperatio
   };
   const [head, aside] = await Promise.all([
     readFirst('rebase-merge/head-name', 'rebase-apply/head-name'),
-    readFirst('rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH'),
+    kind === 'merge'
+      ? askGit(gitDir, ['--git-dir=.', 'rev-parse', '--verify', '--quiet', 'MERGE_AUTOSTASH'])
+      : readFirst('rebase-merge/autostash', 'rebase-apply/autostash'),
   ]);
   const [, branch = null] = /^refs\/heads\/(.+)$/.exec(head) ?? [];
   return { kind, branch, hasChangesAside: aside !== '' };
