@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { withoutFolderFilters } from './folder-filters.ts';
+import { withoutFolderPrograms } from './folder-programs.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS, type GitOptions, type GitOutput } from './git-command.ts';
 import { readUserEnvironment } from './git-environment.ts';
 import { getGitErrorOutput } from './git-failure.ts';
@@ -38,7 +38,7 @@ export async function changeGit(
   args: readonly string[],
   { isOneStep = true, isUnasked = false, ...options }: ChangeOptions = {},
 ): Promise<GitOutput> {
-  const filters = isUnasked ? await withoutFolderFilters(rootPath, undefined) : [];
+  const filters = isUnasked ? await withoutFolderPrograms(rootPath, undefined) : [];
   const run = {
     ...options,
     isolated: isUnasked,

@@ -69,6 +69,29 @@ test.each<[string, Record<string, string>]>([
   expect(existsSync(harm)).toBe(true);
 });
 
+/** Git has them since its version 2.54. */
+const hasHookSettings = Number(/ 2\.(\d+)/.exec(runTestGit('.', ['--version']))?.[1] ?? 99) >= 54;
+
+test.runIf(hasHookSettings)(
+  'a hook that the configuration names runs in a terminal, and not here',
+  async () => {
+    const userConfig = path.join(makeTestFolder(), 'config');
+    writeFileSync(userConfig, '[hook "ours"]\n\tevent = post-index-change\n\tcommand = true\n');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
+    createRepository();
+    git('config', 'hook.ours.command', `touch ${harm}`);
+    git('config', 'hook.theirs.command', `touch ${harm}`);
+    git('config', 'hook.theirs.event', 'post-index-change');
+    await refreshGitIndex(root);
+    writeFileSync(path.join(root, '.git/index'), '');
+    await repairIndex((await resolveGitRepositoryIdentity(root)) as GitRepository);
+    expect(existsSync(harm)).toBe(false);
+    git('read-tree', 'HEAD');
+    expect(existsSync(harm)).toBe(true);
+    vi.unstubAllEnvs();
+  },
+);
+
 test('nothing runs because the application seems to have been killed in the middle of a change', async () => {
   const program = `touch ${harm}; cat`;
   createRepository();

@@ -5,7 +5,7 @@ import type { GitConflictState } from '#shared/git/workspace-git-status.ts';
 import { askGit, listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { getWorkspaceGitFileDiff } from '../diff/file-diff.ts';
-import { withoutFolderFilters } from '../folder-filters.ts';
+import { withoutFolderPrograms } from '../folder-programs.ts';
 import { explainedByGit } from '../git-failure.ts';
 import { readGitOperation } from '../unfinished/git-operation.ts';
 import { normalizeGitPath } from '../git-paths.ts';
@@ -30,7 +30,7 @@ export async function readGitConflict(rootPath: string, value: unknown): Promise
 
 /** However long the file is. A text about git may hold such lines on the own side already. */
 async function hasNewMarks(rootPath: string, path: string): Promise<boolean> {
-  const filters = await withoutFolderFilters(rootPath, undefined);
+  const filters = await withoutFolderPrograms(rootPath, undefined);
   const options = ['--ours', '-G^<<<<<<< ', '--no-textconv', '--diff-filter=u', '--name-only', '-z'];
   const args = [...filters, '--literal-pathspecs', 'diff', ...options, '--', path];
   return (await listWithGit(rootPath, args)).length > 0;

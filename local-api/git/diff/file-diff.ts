@@ -4,7 +4,7 @@ import { getMimeType } from '../../files/file-format-policy.ts';
 import { askGit, UNASKED } from '../ask-git.ts';
 import { readChangedFiles } from '../status/changed-files.ts';
 import { readCurrentSyncTarget } from '../sync/current-sync-target.ts';
-import { withoutFolderFilters } from '../folder-filters.ts';
+import { withoutFolderPrograms } from '../folder-programs.ts';
 import { GIT_MUTATION_TIMEOUT_MS, type GitOptions } from '../git-command.ts';
 import { getGitErrorOutput } from '../git-failure.ts';
 import { normalizeGitPath } from '../git-paths.ts';
@@ -119,7 +119,7 @@ async function readFile(
   run: Pick<GitOptions, 'signal' | 'mayFetch'>,
 ): Promise<readonly GitFileDiff[]> {
   const { signal } = run;
-  const filters = scope === 'unstaged' ? await withoutFolderFilters(rootPath, signal) : [];
+  const filters = scope === 'unstaged' ? await withoutFolderPrograms(rootPath, signal) : [];
   const options = { ...UNASKED, ...run, filters, timeout: GIT_MUTATION_TIMEOUT_MS };
   const read = (...paths: string[]) => readGitPatch(rootPath, ['diff', ...args, '--', ...paths], options);
   const files = await read(path);

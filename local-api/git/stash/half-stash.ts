@@ -4,7 +4,7 @@ import { allowMissing } from '../../files/allow-missing.ts';
 import { writeDurableFile } from '../../files/durable-file.ts';
 import { askGit, listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
-import { withoutFolderFilters } from '../folder-filters.ts';
+import { listFolderFilters } from '../folder-programs.ts';
 import type { GitRepository } from '../repository-identity.ts';
 
 const noteIn = (gitDir: string): string => path.join(gitDir, 'marrovek/putting-aside');
@@ -30,7 +30,7 @@ export async function noteStash<Result>(
 /** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
 export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
   const message = await readFile(noteIn(gitDir), 'utf8').catch(allowMissing);
-  if (message === null || (await withoutFolderFilters(topLevel, undefined)).length > 0) return;
+  if (message === null || (await listFolderFilters(topLevel)).length > 0) return;
   const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });
   const newest = await askGit(topLevel, ['log', '--max-count=1', '--format=%s', 'refs/stash', '--']);
   const missing = await listWithGit(topLevel, ['ls-files', '--deleted', '-z']);

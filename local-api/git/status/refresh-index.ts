@@ -1,5 +1,5 @@
 import { UNASKED } from '../ask-git.ts';
-import { withoutFolderFilters } from '../folder-filters.ts';
+import { withoutFolderPrograms } from '../folder-programs.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 
 /**
@@ -7,7 +7,7 @@ import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
  * new, so that every read compares every byte, until somebody stores what it has found out.
  */
 export async function refreshGitIndex(rootPath: string): Promise<void> {
-  const filters = await withoutFolderFilters(rootPath, undefined);
+  const filters = await withoutFolderPrograms(rootPath, undefined);
   const args = [...filters, 'update-index', '-q', '--refresh'];
   await execGit(rootPath, args, { ...UNASKED, timeout: GIT_MUTATION_TIMEOUT_MS });
 }

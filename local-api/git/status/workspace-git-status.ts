@@ -9,7 +9,7 @@ import { askGit, throwIfGitStatusAborted, UNASKED } from '../ask-git.ts';
 import { readCachedTotalCommits } from './commit-count.ts';
 import { listDiscards } from '../changes/discarded-changes.ts';
 import { NO_REPOSITORY_HOSTING, resolveGitEffectiveHosting } from '../sync/effective-hosting.ts';
-import { withoutFolderFilters } from '../folder-filters.ts';
+import { withoutFolderPrograms } from '../folder-programs.ts';
 import { DETACHED, normalizeGitBranches, readGitBranches } from './git-branches.ts';
 import { execGit, execGitStreaming, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 import { getGitErrorOutput, GitFailure } from '../git-failure.ts';
@@ -149,7 +149,7 @@ interface Changes {
 
 async function readChanges({ rootPath, prefix, statusLimit, signal }: StatusRead): Promise<Changes> {
   async function run() {
-    const filters = await withoutFolderFilters(rootPath, signal);
+    const filters = await withoutFolderPrograms(rootPath, signal);
     const args = [
       ...filters,
       'status',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
-import { listFolderFilters } from '../../../git/folder-filters.ts';
+import { listFolderFilters } from '../../../git/folder-programs.ts';
 
 /**
  * With each prompt Codex asks Git what has changed, and Git runs the filters that the project's own configuration names. So

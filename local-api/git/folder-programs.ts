@@ -2,17 +2,19 @@ import { UNASKED } from './ask-git.ts';
 import { execGit } from './git-command.ts';
 
 /** The programs through which git passes a file before it compares it, and whether it insists on them. */
-const FILTER_SETTING = /\.(?:clean|process|required)$/;
+const FILTER_SETTING = /^filter\..+\.(?:clean|process|required)$/;
+/** Since its version 2.54, git also runs hooks that a configuration names, at the events that it lists. */
+const HOOK_SETTING = /^(hook\..+)\.(?:command|event)$/;
 
 /** As the user has set them up, and as the folder's own configuration names them, by their keys. */
-async function readFilters(rootPath: string, signal: AbortSignal | undefined) {
+async function readPrograms(rootPath: string, signal: AbortSignal | undefined) {
   const list = await execGit(rootPath, ['config', '--list', '--show-scope', '-z'], { ...UNASKED, signal });
   const ofUser = new Map<string, string>();
   const ofFolder = new Map<string, string>();
   const records = list.stdout.split('\0').values();
   for (const scope of records) {
     const [, key = '', value = 'true'] = /^([^\n]*)(?:\n(.*))?$/s.exec(records.next().value ?? '') ?? [];
-    if (!FILTER_SETTING.test(key)) continue;
+    if (!FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) continue;
     const isOfFolder = scope === 'local' || scope === 'worktree';
     (isOfFolder ? ofFolder : ofUser).set(key, value);
   }
@@ -20,24 +22,27 @@ async function readFilters(rootPath: string, signal: AbortSignal | undefined) {
 }
 
 /**
- * Arguments that leave git only those filters that the user has set up. A folder's own configuration may come from
- * whoever packed the folder, and looking at its changes must not run what is named there.
+ * Arguments that leave git only those filters and hooks that the user has set up. A folder's own configuration may come
+ * from whoever packed the folder, and looking at its changes must not run what is named there.
  */
-export async function withoutFolderFilters(
+export async function withoutFolderPrograms(
   rootPath: string,
   signal: AbortSignal | undefined,
 ): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readFilters(rootPath, signal);
+  const { ofUser, ofFolder } = await readPrograms(rootPath, signal);
   return [...ofFolder.keys()].flatMap((key) => {
-    // Git would read such a name only up to there, and the filter would stay.
-    if (key.includes('=')) throw new Error('The repository names a filter that cannot be turned off.');
-    return ['-c', `${key}=${ofUser.get(key) ?? ''}`];
+    // Git would read such a name only up to there, and the program would stay.
+    if (key.includes('=')) throw new Error('The repository names a program that cannot be turned off.');
+    const [, hook] = HOOK_SETTING.exec(key) ?? [];
+    return ['-c', hook ? `${hook}.event=` : `${key}=${ofUser.get(key) ?? ''}`];
   });
 }
 
 /** The programs that only the folder names, and that git runs for whoever asks it plainly what has changed. */
 export async function listFolderFilters(rootPath: string): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readFilters(rootPath, undefined);
-  const own = [...ofFolder].filter(([key, value]) => !key.endsWith('.required') && value !== ofUser.get(key));
+  const { ofUser, ofFolder } = await readPrograms(rootPath, undefined);
+  const own = [...ofFolder].filter(
+    ([key, value]) => /\.(?:clean|process)$/.test(key) && value !== ofUser.get(key),
+  );
   return own.map(([, command]) => command).filter((command) => command.trim() !== '');
 }
