@@ -151,7 +151,7 @@ export async function applyStash(
   if (!repository.repository) return false;
   const { topLevel, gitDir } = repository;
   const lock = `${indexFile ?? path.join(gitDir, 'index')}.lock`;
-  const options = withIndex ? ['--index'] : [];
+  const options = [withIndex ? '--index' : '--no-index']; // whatever the settings say
   const arriving = await Promise.all([id, `${id}^2`].map((commit) => listArriving(topLevel, commit)));
   if ((await listFilesInTheWay(topLevel, arriving.flat())).length > 0) return false;
   await assertRoomFor(rootPath, { target: id });
