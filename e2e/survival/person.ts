@@ -92,14 +92,12 @@ export function createPerson(
 
   /** All that is in sight there. */
   const read = async (place = PANE): Promise<string> => {
-    const texts = await page
-      .locator(`${place} ${EDITOR}`)
-      .evaluateAll((editors) =>
-        editors.flatMap((editor) => [
-          editor.textContent,
-          ...[...editor.querySelectorAll('textarea')].map(({ value }) => value),
-        ]),
-      );
+    const texts = await page.locator(`${place} ${EDITOR}`).evaluateAll((editors) =>
+      editors.flatMap((editor) => [
+        ...(editor.matches('.cm-content') ? [editor.textContent] : []), // that of a field is its first one
+        ...[...editor.querySelectorAll('textarea')].map(({ value }) => value),
+      ]),
+    );
     return texts.join('\n');
   };
 
