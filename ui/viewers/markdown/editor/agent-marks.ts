@@ -10,7 +10,6 @@ import {
   type Text,
 } from '@codemirror/state';
 import {
-  BlockWrapper,
   Decoration,
   EditorView,
   showTooltip,
@@ -79,7 +78,11 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
         drawMarks(state, state.field(field)),
       ),
   });
-  const blockMarks = EditorView.blockWrappers.of(({ state }) => wrapBlocks(state, state.field(marks)));
+  const blockMarks = ViewPlugin.define((view) => {
+    const mark = (): void => markBlocks(view, view.state.field(marks, false) ?? RangeSet.empty);
+    queueMicrotask(mark); // the editor is still drawing
+    return { docViewUpdate: mark, destroy: () => markBlocks(view, RangeSet.empty) };
+  });
 
   function findHunks(view: EditorView, { clientX: x, clientY: y }: MouseEvent): readonly AiEditHunk[] {
     const position = view.posAtCoords({ x, y }, false);
@@ -176,24 +179,30 @@ function drawMarks(state: EditorState, marks: RangeSet<AgentMark>): DecorationSe
   return Decoration.set(lines, true);
 }
 
-/** A block that is drawn has no lines: it is marked as a whole. */
-function wrapBlocks(state: EditorState, marks: RangeSet<AgentMark>): RangeSet<BlockWrapper> {
-  const wrappers = [];
-  let wrappedTo = -1;
-  for (const mark = marks.iter(); mark.value; mark.next()) {
-    const block = mark.from > wrappedTo ? findDrawnBlock(state, mark.from) : null;
-    if (!block) continue;
-    const attributes = describeMark(state, mark.value);
-    wrappers.push(BlockWrapper.create({ tagName: 'div', attributes }).range(block.from, block.to));
-    wrappedTo = block.to;
+/**
+ * A block that is drawn has no lines: it is marked as a whole. Its element must stay where it is, or somebody who writes in
+ * it would lose the focus.
+ */
+function markBlocks(view: EditorView, marks: RangeSet<AgentMark>): void {
+  for (const element of view.contentDOM.querySelectorAll<HTMLElement>('.cm-md-block')) {
+    const block = marks.size > 0 ? findDrawnBlock(view.state, view.posAtDOM(element)) : null;
+    let attributes = { class: '', title: '' };
+    if (block)
+      marks.between(block.from, block.to, (_from, _to, mark) => {
+        attributes = describeMark(view.state, mark);
+        return false;
+      });
+    const others = [...element.classList].filter((name) => !name.startsWith(LINE));
+    element.className = `${others.join(' ')} ${attributes.class}`.trim();
+    element.title = attributes.title;
   }
-  return RangeSet.of(wrappers, true);
 }
 
-function describeMark(state: EditorState, { kind, hunk }: AgentMark): Record<string, string> {
-  const name = 'cm-ai-edit-line';
+const LINE = 'cm-ai-edit-line';
+
+function describeMark(state: EditorState, { kind, hunk }: AgentMark) {
   return {
-    class: `${name} ${name}-${kind}${hunk ? ` ${name}-marker-${kind}` : ''}`,
+    class: `${LINE} ${LINE}-${kind}${hunk ? ` ${LINE}-marker-${kind}` : ''}`,
     title: state.facet(markdownLocalizationFacet).t(`editor.markdown.ai.${kind}`),
   };
 }

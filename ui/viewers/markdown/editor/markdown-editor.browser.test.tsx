@@ -741,6 +741,29 @@ test('marks of an agent stay at their lines, and show what was there before', as
   expect(editor.text).toContain('x‸Changed');
 });
 
+test('whoever writes in a block goes on there when it is marked, and when the marks go', async () => {
+  const [path, requestId, status] = ['', '', 'modified'] as const;
+  const after = '| a |\n|---|\n| b |\n| new |';
+  const aiEditFile = createAiEditFile({
+    requestId,
+    path,
+    status,
+    before: after.replace('new', 'old'),
+    after,
+  });
+  const props: { aiEditFile?: typeof aiEditFile | null } = {};
+  const { view, showSource } = await open(after, 900, props);
+  await userEvent.click(document.querySelector('td')!);
+  for (const file of [aiEditFile, null]) {
+    props.aiEditFile = file;
+    showSource(false); // draws it with the new properties
+    await frame();
+    expect(document.querySelector('.cm-ai-edit-line') !== null).toBe(file !== null);
+    await type('!');
+  }
+  expect(view.state.doc.toString()).toBe(after.replace('b', 'b!!'));
+});
+
 test('what an agent has changed is marked also when its text comes after the news of it', async () => {
   const [before, after] = ['One\n\nTwo', 'One\n\nThree'];
   const aiEditFile = createAiEditFile({ requestId: '', path: '', before, after, status: 'modified' });
