@@ -165,6 +165,24 @@ test('what was written in a new conversation comes back when its project or its 
   expect((await open('second')).getState().draft.text).toBe('Half a thought');
 });
 
+test('a tab that is closed while a new conversation begins in it starts no agent, and its words are for the next one', async () => {
+  const { promise: closing, resolve: end } = Promise.withResolvers<void>();
+  const project = { rootPath: '/meadow', generation: 'first' };
+  const { conversation, host } = converse(null, undefined, { closeAgentSession: () => closing }, project);
+  await conversation.start();
+  const first = host();
+  const begun = conversation.beginAnew();
+  conversation.setDraft('Half a thought');
+  const closed = conversation.close();
+  end();
+  await Promise.all([begun, closed]);
+  expect(host()).toBe(first);
+
+  const { conversation: next } = converse(null, undefined, {}, project);
+  await next.start();
+  expect(next.getState().draft.text).toBe('Half a thought');
+});
+
 test('prompts on their way to an agent are kept until it has them', async () => {
   const { conversation, end } = converse();
   await conversation.start();

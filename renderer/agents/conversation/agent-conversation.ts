@@ -106,6 +106,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
   });
   let link: ConversationLink | null = null;
   let isDisposed = false;
+  /** Its tab is going: nothing may begin in its place any more. */
+  let isClosing = false;
   /** Those of the user's connections; null as long as nobody has told. */
   let todaysModels: readonly AgentModel[] | null = null;
   const words = createConversationWords({
@@ -172,7 +174,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const draft = joinDrafts(waiting, written);
     try {
       const record = { ...life.record(), generation: project.generation };
-      storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));
+      if (!isClosing) storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));
     } catch {
       // too much to be kept: who writes it must not notice
     }
@@ -206,6 +208,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   async function start(): Promise<void> {
+    if (isClosing) return;
     link?.close();
     change({ phase: 'starting', failure: null });
     if (life.storedId() === null && !words.hasDraft()) {
@@ -518,7 +521,14 @@ export function createAgentConversation(options: AgentConversationOptions) {
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
     async close() {
-      await endSession(life.close);
+      isClosing = true;
+      try {
+        await endSession(life.close);
+      } catch (error) {
+        isClosing = false;
+        remember();
+        throw error;
+      }
       references.discard();
       rememberUnkept(); // the draft comes back with the conversation, or in the next new one
       storage.removeItem(storageKey);
