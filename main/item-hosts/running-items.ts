@@ -57,7 +57,10 @@ export function createRunningItems<Answer, Session extends { readonly instanceId
     const { ownerId, projectId, generation, rootPath } = context;
     // A page that was loaded while this began has it ended, and begins again.
     const before = items.get(id)?.execution;
-    if (before?.summary.desiredLifecycle === 'terminated') await lifecycle.close(before);
+    if (before?.summary.desiredLifecycle === 'terminated') {
+      await lifecycle.close(before);
+      assertCurrent();
+    }
     // Two windows may ask for it at the same time.
     if (items.has(id)) throw codedError('SESSION_DUPLICATE', 'This is already starting or running.');
     const projectContext = { projectId, generation, rootPath };
