@@ -38,6 +38,7 @@ interface ShellOptions {
 const RETRY_MS = 10;
 /** Servers take no notice when their terminal goes: they end when they are asked to, and save then. */
 const ASK_MS = 1_000;
+/** Less than the main process leaves this one for its end. */
 const MERCY_MS = 4_000;
 const PS_LIMITS = { timeoutMs: 500, maxOutputBytes: 1_024 };
 
