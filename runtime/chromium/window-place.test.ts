@@ -11,7 +11,8 @@ test.each([
   ['in the middle of its window', { left: 100, top: 100 }, { left: 300, top: 300 }],
   ['in sight as a whole', { left: 1190, top: 690 }, { left: 1200, top: 800 }],
   ['on the screen of its window', { left: 1610, top: 0 }, { left: 1810, top: 200 }],
-  ['where the user looks, as its window is out of sight', { left: 300, top: 990 }, { left: 600, top: 400 }],
+  ['where the user looks, as its window is out of sight', { left: 300, top: 990 }, { left: 600, top: 416 }],
+  ['below its own title bar', { left: 100, top: -210 }, { left: 300, top: 32 }],
 ])('a question stands %s', async (_, window, place) => {
   const call = async (name: string) =>
     name === 'windows.get' ? { ...window, width: 800, height: 600 } : screens;

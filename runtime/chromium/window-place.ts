@@ -7,8 +7,8 @@ interface Screen {
   readonly workArea: Area;
 }
 
-/** About the height of a title bar. */
-const STEP = 32;
+/** About the height of one. */
+const TITLE_BAR = 32;
 
 /** In the middle of the screen, and beside a window that would vanish under this one, as long as there is room. */
 export async function findPlace(controller: Controller, size: Size, ownId: number): Promise<Area> {
@@ -17,13 +17,13 @@ export async function findPlace(controller: Controller, size: Size, ownId: numbe
   const windows = await controller.call<readonly BrowserWindowInfo[]>('windows.getAll');
   const others = windows.filter(({ id, state }) => id !== ownId && state !== 'minimized');
   const isOver = (place: Area) => (other: Area) =>
-    Math.abs(other.left - place.left) < STEP && Math.abs(other.top - place.top) < STEP;
+    Math.abs(other.left - place.left) < TITLE_BAR && Math.abs(other.top - place.top) < TITLE_BAR;
   const hasRoom = ({ left, top, width, height }: Area) =>
     screens.some(({ workArea }) => contains(workArea, { left: left + width, top: top + height }));
 
   let place = middle;
   while (others.some(isOver(place))) {
-    place = { ...place, left: place.left + STEP, top: place.top + STEP };
+    place = { ...place, left: place.left + TITLE_BAR, top: place.top + TITLE_BAR };
     if (!hasRoom(place)) return middle;
   }
   return place;
@@ -58,8 +58,13 @@ export async function findMiddle(
   };
 }
 
-function listScreens(controller: Controller): Promise<readonly Screen[]> {
-  return controller.call('system.display.getInfo');
+/** Some systems draw the title bar above what the browser counts as the window, so it has room of its own. */
+async function listScreens(controller: Controller): Promise<readonly Screen[]> {
+  const screens = await controller.call<readonly Screen[]>('system.display.getInfo');
+  return screens.map(({ isPrimary, workArea: { top, height, ...sides } }) => ({
+    isPrimary,
+    workArea: { ...sides, top: top + TITLE_BAR, height: height - TITLE_BAR },
+  }));
 }
 
 export function atLeast(size: Size, minimum: Size): Size {
