@@ -58,8 +58,11 @@ interface Run {
 }
 
 const CALL_MS = 5_000;
-/** The main process tells on another way why a connection has ended, and may come second. */
-const REASON_MS = 1_000;
+/**
+ * The main process tells on another way why a connection has ended, and may come second. When the window closes, it tells
+ * nothing, and the window stays for as long as a program needs to save.
+ */
+const REASON_MS = 6_000;
 
 export function createTerminalClient({
   desktop,
