@@ -333,6 +333,47 @@ test('a program that writes in steps leaves no question behind when the typed wo
   await session.flushCurrent();
 });
 
+test.each([
+  ['adds', '1\none\ntwo\n', '1\n2\none\ntwo\n'],
+  ['replaces', '1\ntwo\n', '2\ntwo\n'],
+])('what a program %s is there again when it does so after the user has undone it', async (_, ...changes) => {
+  const { type, answer, text, disk, read, editor, session } = open('one\n');
+  type('two\n');
+  await answer();
+  const change = async (written: string): Promise<void> => {
+    disk.text = written;
+    read();
+    await answer();
+    expect([text(), disk.text]).toEqual([written, written]);
+  };
+  for (const written of changes) await change(written);
+  while (disk.text !== 'one\ntwo\n') {
+    expect(editor.moveHistory('undo')).toBe(true);
+    await answer();
+  }
+  for (const written of changes) await change(written);
+
+  session.bringBackReplacedText();
+  await answer();
+  expect(disk.text).toContain('one\ntwo\n');
+});
+
+test('a program makes its change again, and what was typed after undoing that stays beside it', async () => {
+  const { type, answer, text, disk, read, editor } = open('one\nend\n');
+  type('two\n');
+  disk.text = '1\none\nend\n'; // before the words are saved
+  for (let round = 0; round < 2; round += 1) await answer();
+  expect(disk.text).toBe('1\none\nend\ntwo\n');
+  editor.moveHistory('undo');
+  await answer();
+  type('three\n');
+  await answer();
+  disk.text = '1\none\nend\ntwo\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(Array(2).fill('1\none\nend\ntwo\nthree\n'));
+});
+
 test('what the user has just saved goes when they have the file replaced', async () => {
   const { type, answer, text, disk, read, session } = open('one\n');
   type('two\n');

@@ -444,12 +444,18 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #followStorage(content: string, version: string | null): boolean {
     const merge = (base: string, isBaseSure: boolean): boolean => {
       const merged = this.#holders.hasEditor ? this.#holders.merge(base, content, { isBaseSure }) : null;
-      if (merged !== null) this.#holders.replace(merged);
+      if (merged !== null) this.#show(merged);
       return merged !== null;
     };
     const outcome = this.#stored.follow({ content, version }, this.#hasUnstoredEdits, merge);
     if (outcome === 'restored') this.#edits += 1; // it has to be stored once more
     return outcome !== 'theirs';
+  }
+
+  #show(content: string): EditorSourceSnapshot | null {
+    const before = this.readText();
+    if (content !== before) this.#stored.noteChangeOfOthers(before);
+    return this.#holders.replace(content);
   }
 
   /** The user is about to have the file replaced: the next text is wanted, also where it lacks what was just saved. */
@@ -461,7 +467,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #adopt(content: string, version: string | null): void {
     const held = this.#holders.read();
     const isShown = held?.content === content;
-    const text = isShown ? held : this.#holders.replace(content);
+    const text = isShown ? held : this.#show(content);
     const base = this.#stored.findTextBehind(content);
     if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.current.content)) {
       this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content }];

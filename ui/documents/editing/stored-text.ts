@@ -7,6 +7,8 @@ export interface TextVersion {
 
 /** More answers in a row are not lost while storage still works. */
 const MAX_UNCONFIRMED_TEXTS = 16;
+/** An agent makes many changes in a row, and each can be undone. */
+const MAX_CHANGES_OF_OTHERS = 16;
 /** A program that takes out the same words so often, although nobody has typed meanwhile, means it. */
 const MAX_OVERRULINGS = 3;
 
@@ -15,6 +17,10 @@ export class StoredText {
   #current: TextVersion;
   /** Texts whose writes have failed; each may have been stored all the same. */
   #unconfirmed: readonly string[] = [];
+  /** What the user had in front of them before each of somebody else's changes. */
+  #beforeOthers: readonly string[] = [];
+  /** What the file held until the user has just undone such a change. */
+  #undoneText: string | null = null;
   readonly #recentSaves = new RecentSaves();
   #overrulings = 0;
 
@@ -40,8 +46,15 @@ export class StoredText {
   }
 
   confirm(before: TextVersion, saved: TextVersion): void {
-    this.#recentSaves.add(before.content, saved.content);
+    const hasUndoneOthers = this.#beforeOthers.includes(saved.content);
+    this.#undoneText = hasUndoneOthers ? before.content : null;
+    if (hasUndoneOthers) this.#recentSaves.forget();
+    else this.#recentSaves.add(before.content, saved.content);
     this.#hold(saved);
+  }
+
+  noteChangeOfOthers(shownBefore: string): void {
+    this.#beforeOthers = [...this.#beforeOthers, shownBefore].slice(-MAX_CHANGES_OF_OTHERS);
   }
 
   doubt(content: string): void {
@@ -89,11 +102,13 @@ export class StoredText {
 
   /** Null when nobody can tell from which text somebody else's has come. */
   findTextBehind(content: string): string | null {
+    if (content === this.#undoneText) return null; // they may well have made their change again
     return this.#recentSaves.findTextBehind(content, this.#current.content);
   }
 
   /** Somebody else's text: programs go on from that. */
   adopt(text: TextVersion): void {
+    this.#undoneText = null;
     this.#recentSaves.forget();
     this.#hold(text);
   }
