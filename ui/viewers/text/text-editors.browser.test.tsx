@@ -113,6 +113,16 @@ test('a document comes back as it was left', async () => {
   expect(folded()).toBe(1);
 });
 
+test('who is typing goes on when the file gets another name, and with it another editor', async () => {
+  const document = open('one');
+  document.view.focus();
+  await userEvent.keyboard('{Control>}{End}{/Control} two');
+  document.hide();
+  document.show();
+  await userEvent.keyboard(' three');
+  expect(document.view.state.doc.toString()).toBe('one two three');
+});
+
 test('a text that belongs to another editor can be edited here too, and stays there', async () => {
   const model = new TextViewDocumentModel('one\r\ntwo');
   const onChange = vi.fn();

@@ -23,6 +23,7 @@ import { draggedSelection } from './dragged-selection.ts';
 import { emojiDeletion } from './emoji-deletion.ts';
 import { keptWords } from './kept-words.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
+import { noteFocusOfView, passFocusOn } from './passed-focus.ts';
 import { specialCharacters } from './special-characters.ts';
 import './text-view.css';
 import { recallTextPlace, rememberTextPlace } from './text-places.ts';
@@ -146,6 +147,7 @@ export function useTextView(
       shownModel.attachView(created, comeBack);
       return created;
     });
+    passFocusOn(shownModel, shown);
     tellReady();
     const place = scroll ? null : recallPlace(shown.state.doc.length);
     if (place) shown.dispatch(place);
@@ -165,6 +167,7 @@ export function useTextView(
     model.current = shownModel;
     view.current = shown;
     return () => {
+      noteFocusOfView(shownModel, shown);
       endTypography();
       publish(null);
       measureOperation('editor_destroy', () => {
