@@ -19,10 +19,10 @@ export interface TestApplication extends Launch {
   opened(): readonly { kind: 'address' | 'path' | 'reveal'; target: string }[];
 }
 
-export async function killBrowser(window: Page): Promise<void> {
+export async function killBrowser(window: Page, part = 'browser'): Promise<void> {
   const browser = await window.context().browser()!.newBrowserCDPSession();
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
-  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+  process.kill(processInfo.find(({ type }) => type === part)!.id, 'SIGKILL');
 }
 
 /** Starts the application without waiting for anything. */

@@ -76,7 +76,7 @@ test('nothing is left of it when it is killed', async () => {
   await expect.poll(application.processes).toEqual([]);
 });
 
-test('a window comes back with its folder when its page crashes, and when the browser dies', async () => {
+test('a window comes back with its folder when its page crashes or loses its connection, and when the browser dies', async () => {
   const application = await startApplication({ arguments: [makeProject('garden')] });
   const window = await application.window();
   const loads = () => application.log().split('renderer finished loading').length - 1;
@@ -85,8 +85,12 @@ test('a window comes back with its folder when its page crashes, and when the br
   page.send('Page.crash').catch(() => {}); // nobody is left to answer
   await expect.poll(loads).toBe(2);
 
-  await killBrowser(window);
+  // As a system does that is short of memory.
+  await killBrowser(window, 'network.mojom.NetworkService');
   await expect.poll(loads).toBe(3);
+
+  await killBrowser(window);
+  await expect.poll(loads).toBe(4);
   const pages = (await application.connect()).contexts().flatMap((context) => context.pages());
   await pages[0]!.getByText('garden', { exact: true }).first().waitFor();
 });

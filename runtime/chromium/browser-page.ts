@@ -153,9 +153,13 @@ export function createBrowserPage(
     },
     kill() {
       killed = true;
-      inBackground(async () => content?.send('Page.crash'));
+      crash();
     },
   });
+
+  function crash(): void {
+    inBackground(async () => content?.send('Page.crash'));
+  }
 
   async function enter(next: PagePlace): Promise<void> {
     frames.begin(next.frameId);
@@ -195,7 +199,7 @@ export function createBrowserPage(
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       // Only the runtime's own world has this function, but frames inside the page have such a world too.
-      if (name === BRIDGE_BINDING && executionContextId === contextId) links.vouch(payload, page);
+      if (name === BRIDGE_BINDING && executionContextId === contextId) links.vouch(payload, page, crash);
     });
     session.on('Inspector.targetCrashed', () => {
       loseDocument(killed ? 'killed' : 'crashed');

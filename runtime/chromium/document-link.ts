@@ -22,6 +22,8 @@ const MOST_UNREAD_BYTES = 2 ** 29;
 export function createDocumentLink(
   page: Page,
   receive: (message: SocketMessage, link: DocumentLink) => void,
+  /** The document's end has gone, with the document or without it. */
+  onLost: () => void,
 ): DocumentLink {
   const unsent: (string | Buffer)[] = [];
   const carrier = createPortCarrier(post);
@@ -63,8 +65,8 @@ export function createDocumentLink(
         opened.removeAllListeners('message').terminate();
       }
     });
-    socket.on('close', close);
-    socket.on('error', close);
+    socket.on('close', lose);
+    socket.on('error', lose);
     for (const frame of unsent.splice(0)) socket.send(frame);
   }
 
@@ -77,6 +79,12 @@ export function createDocumentLink(
     post(numbers.length > 0 ? { ...message, ports: numbers } : message);
     // Every port of the main process is one of two joined ends.
     for (const [index, port] of ports.entries()) carrier.carry(numbers[index]!, port as JoinedPort);
+  }
+
+  function lose(): void {
+    if (closed) return;
+    close();
+    onLost();
   }
 
   function close(): void {

@@ -11,9 +11,10 @@ export interface DocumentLinks {
   /**
    * The browser has proved that this ticket comes from the bridge world of the page's main frame.
    * It admits one socket, for the document that the page shows now: `page.mainFrame` must be that document's.
-   * The link of the page's earlier document ends.
+   * The link of the page's earlier document ends. `onLost` is called when the document has stayed without its socket, as it
+   * does when the browser's process for the network has died: it can't get another one.
    */
-  vouch(ticket: string, page: Page): void;
+  vouch(ticket: string, page: Page, onLost: () => void): void;
   /** To the page's current document, in order; dropped, and the ports closed, when it has no bridge. */
   send(page: Page, channel: string, payload: Wire, ports?: readonly Port[]): void;
   /** The document is gone (another one was loaded, the page crashed or closed): its socket and ports end. */
@@ -29,6 +30,8 @@ export interface DocumentLinks {
 
 /** A socket can be faster than the browser's word for it. */
 const UNVOUCHED_MS = 2000;
+/** A socket can also end before the browser's word that the document has gone; one that stays keeps its unsaved texts. */
+const LOST_MS = 2000;
 /** An attachment has up to 25 MiB, a block of data through a port may have more. */
 const MOST_FRAME_BYTES = 2 ** 28;
 
@@ -46,9 +49,11 @@ export function createDocumentLinks(): DocumentLinks {
     return sockets;
   }
 
-  function vouch(ticket: string, page: Page): void {
+  function vouch(ticket: string, page: Page, onLost: () => void): void {
     release(page);
-    const link = createDocumentLink(page, receive);
+    const link = createDocumentLink(page, receive, () => {
+      setTimeout(() => links.get(page) === link && onLost(), LOST_MS).unref();
+    });
     links.set(page, link);
     vouched.set(ticket, link);
     early.get(ticket)?.(link);

@@ -90,7 +90,7 @@ async function openPage() {
     if (context.name === BRIDGE_WORLD) contexts.set(page, { session: devTools, contextId: context.id });
   });
   devTools.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name === BRIDGE_BINDING) links.vouch(payload, page);
+    if (name === BRIDGE_BINDING) links.vouch(payload, page, () => {});
     else if (name === NEW_WINDOW_BINDING) newWindows.push(payload);
   });
   devTools.on('Fetch.requestPaused', ({ requestId, request, resourceType: type }) => {

@@ -184,7 +184,7 @@ function connect(ticket: string, { host = 'marrovek.localhost', origin = 'http:/
 
 test('a socket needs a ticket that the browser vouches for, and the right host and origin', async () => {
   const refused = 'Unexpected server response: 403';
-  links.vouch('one', page);
+  links.vouch('one', page, () => {});
   expect(await connect('one', { origin: 'https://example.org' })).toBe(refused);
   expect(await connect('one', { host: 'localhost', origin: 'http://localhost' })).toBe(refused);
   expect(await connect('one')).toBeInstanceOf(WebSocket);
@@ -192,14 +192,14 @@ test('a socket needs a ticket that the browser vouches for, and the right host a
   const waiting = [connect('one'), connect('never')]; // used up, and unknown
   const early = connect('two');
   expect(await connect('two')).toBe(refused);
-  links.vouch('two', page);
+  links.vouch('two', page, () => {});
   expect(await early).toBeInstanceOf(WebSocket);
   links.release(page);
   expect(await Promise.all(waiting)).toEqual([refused, refused]);
 });
 
 test('strangers who take up connections keep neither a page nor its socket out', async () => {
-  links.vouch('lasting', page);
+  links.vouch('lasting', page, () => {});
   const lasting = (await connect('lasting')) as WebSocket;
   const strangers = Array.from({ length: 2 * MOST_STRANGERS }, () => connectRaw(port, '127.0.0.1').resume());
   onTestFinished(() => strangers.forEach((stranger) => stranger.destroy()));
@@ -226,7 +226,7 @@ test.each([
   '[{"port":1,"message":2},["payload","length"]]',
 ])('a page that sends %s loses its connection and harms nothing', async (message) => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
-  links.vouch('hostile', page);
+  links.vouch('hostile', page, () => {});
   const socket = (await connect('hostile')) as WebSocket;
   const closed = new Promise((resolve) => socket.on('close', resolve));
   socket.send(message);
