@@ -88,6 +88,12 @@ export function joinTexts(base: string, mine: string, theirs: string): string {
   return joined + base.slice(position);
 }
 
+/** What is left of two texts without the lines in which they differ. */
+export function findCommonLines(one: string, other: string): string {
+  const changes = findChangedLines(one, other).map((change) => ({ ...change, added: '' }));
+  return applyLineChanges(one, 0, changes);
+}
+
 function applyLineChanges(lines: string, start: number, changes: readonly ChangedPart[]): string {
   return changes.reduceRight(
     (text, { from, removed, added }) =>

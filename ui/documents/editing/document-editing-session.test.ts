@@ -374,6 +374,22 @@ test('a program makes its change again, and what was typed after undoing that st
   expect([text(), disk.text]).toEqual(Array(2).fill('1\none\nend\ntwo\nthree\n'));
 });
 
+test('what is brought back after a program has emptied the file and written it again is there once', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, text, disk, read, session } = open('one\ntwo\n');
+  type('three\n');
+  await answer();
+  vi.advanceTimersByTime(5000);
+  for (const written of ['', 'one\ntwo\n']) {
+    disk.text = written;
+    read();
+  }
+  session.bringBackReplacedText();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo\nthree\n', 'one\ntwo\nthree\n']);
+});
+
 test('what the user has just saved goes when they have the file replaced', async () => {
   const { type, answer, text, disk, read, session } = open('one\n');
   type('two\n');

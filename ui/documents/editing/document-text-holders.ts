@@ -1,4 +1,4 @@
-import { joinTexts, mergeTexts, type MergeOptions } from '#shared/files/merge-texts.ts';
+import { findCommonLines, joinTexts, mergeTexts, type MergeOptions } from '#shared/files/merge-texts.ts';
 import type { EditorSourceSnapshot, EditorSourceSnapshotPort } from '../models/editor-source.ts';
 
 /**
@@ -42,7 +42,11 @@ export class DocumentTextHolders {
     const holder = this.#holder;
     const shown = this.read()!.content;
     if (holder?.mergeContent) return holder.mergeContent(base, mine, shown, true) ?? mine;
-    return joinTexts(base, shown, mine);
+    // A program may have emptied the file to write the same text again, which must not be there twice.
+    const common = findCommonLines(shown, mine);
+    const known = new Set(base.split('\n'));
+    const isWrittenAnew = common.split('\n').some((line) => line.trim() !== '' && !known.has(line));
+    return joinTexts(isWrittenAnew ? common : base, shown, mine);
   }
 
   /** Null when there is no editor to show it in. */
