@@ -11,6 +11,7 @@ function converse(
   answer?: (commandId: string) => Promise<void>,
   others: object = {},
   project: object = { rootPath: '/garden', generation: 'first' },
+  itemId: string = crypto.randomUUID(),
 ) {
   let lives = 0;
   const begin = async () => ({
@@ -44,7 +45,7 @@ function converse(
       ...others,
     } as Partial<AgentDesktop> as AgentDesktop,
     project: project as never,
-    itemId: crypto.randomUUID(),
+    itemId,
     runtimeId: 'aster',
     target,
     storage: sessionStorage,
@@ -199,6 +200,41 @@ test('prompts on their way to an agent are kept until it has them', async () => 
 
   end(1);
   expect(conversation.getState().draft.text).toBe('One\n\nTwo\n\nThree');
+});
+
+test('what is written while an agent begins is kept beside what was written before', async () => {
+  const snapshot = {
+    revision: 1,
+    session: { id: 'orchard', instanceId: 'i', isConfirmed: true },
+    display: EMPTY_AGENT_DISPLAY,
+    capabilities: {},
+  };
+  const open = (resumeAgentSession: () => Promise<object>, itemId?: string) => {
+    const { conversation } = converse(
+      'orchard',
+      undefined,
+      { resumeAgentSession, terminateItemExecution },
+      undefined,
+      itemId,
+    );
+    return { conversation, started: conversation.start() };
+  };
+  const terminateItemExecution = async (request: object) => ({
+    ...request,
+    desiredLifecycle: 'terminated',
+    cleanup: 'confirmed',
+  });
+  const answers = async () => snapshot;
+  const isSilent = () => new Promise<never>(() => {});
+  const first = open(answers);
+  await first.started;
+  first.conversation.setDraft('One');
+  open(isSilent).conversation.setDraft('Two'); // and the application ends
+  const item = crypto.randomUUID();
+  open(isSilent, item).conversation.setDraft(''); // and only its page does
+  const last = open(answers, item);
+  await last.started;
+  expect(last.conversation.getState().draft.text).toBe('One\n\nTwo');
 });
 
 test('a model of another connection begins a new conversation; when that fails, the old one goes on', async () => {

@@ -171,7 +171,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     endPause();
     const { runtimeId, waiting, draft: written } = getState();
-    const draft = joinDrafts(waiting, written);
+    const draft = joinDrafts({ ...EMPTY_DRAFT, text: words.untaken() }, waiting, written);
     try {
       const record = { ...life.record(), generation: project.generation };
       if (!isClosing) storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));

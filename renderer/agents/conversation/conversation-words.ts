@@ -28,10 +28,13 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
     /** False until somebody has taken what was written before. */
     hasDraft: () => hasDraft,
     claimDraft: () => void (hasDraft = true),
+    /** What was written before, as long as nobody has taken it. */
+    untaken: () => (hasDraft ? '' : kept.draft),
+    /** With what is untaken. */
     keepDraft(draft: string): void {
-      if (!hasDraft) return;
-      kept = { ...kept, draft };
-      keepWords(place(), kept, rootPath);
+      const next = { ...kept, draft };
+      if (hasDraft) kept = next;
+      keepWords(place(), next, rootPath);
       if (storedSession() !== null) forgetWords(newConversation(itemId));
     },
     /** False when nothing else was sent than before. */
