@@ -8,6 +8,8 @@ import { getOpenDocuments } from '#ui/documents/open-documents.ts';
 /** A drive that does not answer must keep the user neither from typing nor from their other files. */
 const READ_MS = 2_000;
 const SAVE_MS = 10_000;
+/** Hooks that format what is committed are done by then; those that test it may take minutes. */
+const HOOKS_MS = 10_000;
 
 /** The open documents of a folder, as far as changes of its repository concern them. */
 export interface FolderDocuments {
@@ -17,6 +19,11 @@ export interface FolderDocuments {
    * The same, and takes no input until the returned function has read the files again: they get other texts meanwhile.
    */
   readonly freeze: () => Promise<() => Promise<void>>;
+  /**
+   * Hooks of a commit change the files, and may take that back: until the returned function is called, what is typed is
+   * not saved in between, where they would lose it.
+   */
+  readonly leaveFilesAlone: () => () => void;
 }
 
 export function findFolderDocuments(
@@ -38,6 +45,17 @@ export function findFolderDocuments(
         const reads = Promise.all(documents.map((document) => document.input.readAgain()));
         await waitAtMost(reads, READ_MS, 'Reading takes too long.').catch(() => {});
         release();
+      };
+    },
+    leaveFilesAlone() {
+      const resumes = getOpenDocuments(storageIdentity, folderUri).map((document) =>
+        document.leaveFileAlone(),
+      );
+      const resume = (): void => resumes.splice(0).forEach((each) => each());
+      const timer = setTimeout(resume, HOOKS_MS);
+      return () => {
+        clearTimeout(timer);
+        resume();
       };
     },
   } satisfies FolderDocuments);

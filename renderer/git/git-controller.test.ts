@@ -18,6 +18,10 @@ function start(repository: Parameters<typeof createFakeGit>[0]) {
         calls.push('freeze');
         return async () => void calls.push('release');
       },
+      leaveFilesAlone() {
+        calls.push('hold saves');
+        return () => void calls.push('resume');
+      },
     },
     author: { get: () => ({ authorName: 'Ada', authorEmail: 'ada@example.test' }), set: () => {} },
   });
@@ -26,13 +30,13 @@ function start(repository: Parameters<typeof createFakeGit>[0]) {
   return { controller, calls, readCalls, failures, change, setFocused, stop };
 }
 
-test('what was typed last is on disk before it is committed', async () => {
+test('what was typed last is on disk before it is committed, and what comes then waits for the hooks', async () => {
   const { controller, readCalls } = start({ changed: ['notes.md'] });
   controller.setMessage('Move the pond');
   const committing = controller.stageAndCommit();
   controller.setMessage('The next one');
   expect(await committing).toBe(true);
-  expect(readCalls()).toEqual(['save', 'stage all', 'commit Move the pond']);
+  expect(readCalls()).toEqual(['save', 'hold saves', 'stage all', 'commit Move the pond', 'resume']);
   expect(controller.getState().message).toBe('The next one');
   expect(controller.getState().status?.sourceControl.remote.ahead).toBe(1);
 });
@@ -70,7 +74,9 @@ test('a commit of everything that is refused leaves nothing staged, and the list
     operation: null,
     failure: { code: 'commit', detail: 'the hook says no', operation: 'stage-commit' },
   });
-  await vi.waitFor(() => expect(calls).toEqual(['save', 'stage all', 'commit', 'unstage all', 'status']));
+  await vi.waitFor(() =>
+    expect(calls).toEqual(['save', 'hold saves', 'stage all', 'commit', 'unstage all', 'resume', 'status']),
+  );
   expect(controller.getState().status?.stagedEntries).toEqual([]);
 });
 

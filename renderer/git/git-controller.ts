@@ -180,6 +180,13 @@ export function createGitController({
         store.set({ isChangingFiles: false });
       }
     };
+  /** For what runs hooks: they may take long, and one can type on. */
+  const withFilesLeftAlone =
+    (make: Change): Change =>
+    async (folder) => {
+      const resume = documents.leaveFilesAlone();
+      return make(folder).finally(resume);
+    };
   const changeFiles = (operation: GitOperation, make: Change, reason?: string): Promise<boolean> =>
     change(operation, withFrozenDocuments(make), reason);
 
@@ -203,7 +210,7 @@ export function createGitController({
         throw error;
       }
     }
-    const isMade = await change(operation, make, 'commit');
+    const isMade = await change(operation, withFilesLeftAlone(make), 'commit');
     if (isMade && store.getState().message === message) store.set({ message: '' });
     return isMade;
   }

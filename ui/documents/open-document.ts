@@ -55,6 +55,8 @@ export class OpenDocument implements DocumentInputOwner {
   readonly #left: LeftDocument | null;
   #path: string;
   #text: EditedText | null = null;
+  /** Those that nobody has read yet, while the file is left alone. */
+  #heldChanges: WorkspaceContentChange[] | null = null;
 
   /** The path is canonical. */
   constructor(
@@ -187,9 +189,25 @@ export class OpenDocument implements DocumentInputOwner {
     this.input.refresh();
   }
 
+  /**
+   * A program goes over the file in several steps, and only the last one counts: until the returned function is called,
+   * nothing is saved by itself or read again. One can type on.
+   */
+  leaveFileAlone(): () => void {
+    const changes: WorkspaceContentChange[] = [];
+    this.#heldChanges = changes;
+    const resumeSaves = this.session?.holdSaves();
+    return () => {
+      this.#heldChanges = null;
+      for (const change of changes.splice(0)) this.input.invalidate(change);
+      resumeSaves?.();
+    };
+  }
+
   invalidate(change: WorkspaceContentChange): void {
     this.dependencies.invalidate(change);
-    this.input.invalidate(change);
+    if (this.#heldChanges) this.#heldChanges.push(change);
+    else this.input.invalidate(change);
   }
 
   /** Its file lies there now. */

@@ -13,7 +13,7 @@ async function show(repository: Parameters<typeof createFakeGit>[0]) {
   const git = createGitFeature({
     rootPath: '/garden',
     port: fake.port,
-    documents: { save: async () => {}, freeze: async () => async () => {} },
+    documents: { save: async () => {}, freeze: async () => async () => {}, leaveFilesAlone: () => () => {} },
     author: { get: () => null, set: () => {} },
   });
   git.start();

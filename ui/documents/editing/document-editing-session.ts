@@ -111,6 +111,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
   #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
   #operations = 0;
+  #isOnHold = false;
   #disposed = false;
   #state: DocumentSessionState;
 
@@ -235,6 +236,15 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     else this.#autoSaves.cancel();
   }
 
+  /** Nothing is saved by itself until the returned function is called; it is kept for the case that the browser dies. */
+  holdSaves(): () => void {
+    this.#isOnHold = true;
+    return () => {
+      this.#isOnHold = false;
+      this.#scheduleAutoSave();
+    };
+  }
+
   async requestSave(): Promise<void> {
     if (this.#hasUnstoredEdits) await this.#save('manual');
   }
@@ -270,7 +280,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #autoSave(): void {
     const due = this.#saveMode === 'auto' && this.#hasUnstoredEdits && this.#unavailable === null;
     if (!due || this.#disposed || this.#operations > 0) return;
-    this.#save('edit').catch(() => {}); // the state shows it
+    if (this.#isOnHold) this.#onUnsaved?.({ content: this.readText(), base: this.#stored.current.content });
+    else this.#save('edit').catch(() => {}); // the state shows it
   }
 
   /** Completes when everything that is typed by now is stored. */
