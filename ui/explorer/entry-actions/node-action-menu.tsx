@@ -20,7 +20,7 @@ import './entry-actions.css';
 import { ExplorerPopover } from './explorer-popover.tsx';
 import type { NodeActionPopoverProps } from './node-action-popover.tsx';
 
-const NODE_ACTION_MENU_WIDTH = 240;
+const NODE_ACTION_MENU_WIDTH = 272;
 
 /** The context menu of an entry. Stays open during slow actions, and shows what went wrong. */
 export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
@@ -91,24 +91,26 @@ export function NodeActionMenu(props: NodeActionPopoverProps): ReactNode {
         { keys: shortcut('D'), enabled: canDuplicate },
       )}
       <DesktopMenuSeparator />
-      {isSingle &&
-        !isFolder &&
-        showOpenInDefaultApp &&
-        renderItem(
-          ExternalLink,
-          t(operation === 'open' ? 'workspace.node.opening' : 'workspace.node.openDefaultApp'),
-          props.onOpenInDefaultApp,
-        )}
-      {isSingle &&
-        showRevealInFinder &&
-        renderItem(
-          FolderSearch,
-          t(operation === 'reveal' ? 'workspace.node.opening' : 'workspace.node.revealInFinder'),
-          props.onRevealInFinder,
-        )}
-      {isSingle && renderItem(Pencil, t('workspace.node.rename'), rename('name'), { keys: 'F2' })}
-      {isSingle && !isFolder && renderItem(FileType, t('workspace.node.changeType'), rename('type'))}
-      <DesktopMenuSeparator />
+      {isSingle && (
+        <>
+          {!isFolder &&
+            showOpenInDefaultApp &&
+            renderItem(
+              ExternalLink,
+              t(operation === 'open' ? 'workspace.node.opening' : 'workspace.node.openDefaultApp'),
+              props.onOpenInDefaultApp,
+            )}
+          {showRevealInFinder &&
+            renderItem(
+              FolderSearch,
+              t(operation === 'reveal' ? 'workspace.node.opening' : 'workspace.node.revealInFinder'),
+              props.onRevealInFinder,
+            )}
+          {renderItem(Pencil, t('workspace.node.rename'), rename('name'), { keys: 'F2' })}
+          {!isFolder && renderItem(FileType, t('workspace.node.changeType'), rename('type'))}
+          <DesktopMenuSeparator />
+        </>
+      )}
       {renderItem(Trash2, t('workspace.node.deleteItems', { count }), props.onDelete, { destructive: true })}
       {error !== null && (
         <p className="entry-action-error" role="alert" dir="auto">
