@@ -5,6 +5,7 @@ import { bootstrapRendererLocalization } from '#localization/renderer-localizati
 import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { hasService } from '#shared/has-service.ts';
 import { pasteWithoutZeros } from '#ui/kit/controls/paste-without-zeros.ts';
+import { undoOnlyWhereFocused } from '#ui/kit/controls/undo-where-focused.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
 import '#ui/kit/styles/index.css';
 import { ApplicationFailure } from './window/application-failure.tsx';
@@ -34,6 +35,7 @@ async function showApplication(): Promise<void> {
     );
     if (desktop && hasService(desktop, 'markdown-format')) bindMarkdownFormatShortcutBridge(desktop);
     pasteWithoutZeros();
+    undoOnlyWhereFocused();
     connectNativeSurfaces(desktop);
     connectDiagrams(desktop);
     if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);

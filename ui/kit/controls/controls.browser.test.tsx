@@ -14,6 +14,7 @@ import {
   PulseGridPresetContext,
   type PulseGridFrames,
 } from './pulse-grid-sequence.ts';
+import { undoOnlyWhereFocused } from './undo-where-focused.ts';
 
 test('controls say what they are and what is wrong', async () => {
   const onChange = vi.fn<(checked: boolean) => void>();
@@ -114,4 +115,23 @@ test('what is pasted leaves its zero characters behind, which would make a file 
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
   name.element().dispatchEvent(paste);
   await expect.element(name).toHaveValue('beans');
+});
+
+test('undo takes no words out of a field that has lost the focus', async () => {
+  undoOnlyWhereFocused();
+  render(
+    <>
+      <Input aria-label="Name" />
+      <IconButton icon="+" label="Add" />
+    </>,
+  );
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await userEvent.click(name);
+  await userEvent.keyboard('beans');
+  await userEvent.click(page.getByRole('button', { name: 'Add' }));
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(name.element()).toHaveValue('beans');
+  await userEvent.click(name);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(name.element()).toHaveValue('');
 });
