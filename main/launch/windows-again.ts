@@ -5,14 +5,16 @@ import type { ApplicationWindows, NewWindowOptions } from '../windows/applicatio
 const VARIABLE = 'MARROVEK_WINDOWS_AGAIN';
 
 /** The variables of the next start. The window that was used last comes last, and so on top. */
-export function rememberWindows(windows: ApplicationWindows): NodeJS.ProcessEnv {
+export function rememberWindows(
+  windows: Pick<ApplicationWindows, 'all' | 'getWindowState'>,
+): NodeJS.ProcessEnv {
   const states = windows.all().map(windows.getWindowState);
   const shown = states
-    .filter(({ folders }) => folders.length > 0)
+    .filter(({ initialRestorePaths }) => initialRestorePaths.length > 0)
     .toSorted((one, other) => one.lastFocusedAt - other.lastFocusedAt)
-    .map(({ workspaceId, folderPaths }): NewWindowOptions => ({
+    .map(({ workspaceId, initialRestorePaths }): NewWindowOptions => ({
       initialWorkspaceId: workspaceId,
-      initialWorkspacePaths: folderPaths,
+      initialWorkspacePaths: initialRestorePaths,
     }));
   return { [VARIABLE]: JSON.stringify(shown) };
 }
