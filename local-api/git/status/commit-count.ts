@@ -15,15 +15,19 @@ export async function getWorkspaceCommitCount(rootPath: string, signal?: AbortSi
   return countCommits(rootPath, 'HEAD', signal);
 }
 
-/** The same for a HEAD that is known. When it has moved, git counts only what is new or gone. */
+/**
+ * The same for a HEAD that is known. When it has moved, git counts only what is new or gone. A shallow clone has few
+ * commits, and may get the older ones at any time.
+ */
 export async function readCachedTotalCommits(
   rootPath: string,
   headCommitId: string,
+  isShallow: boolean,
   signal: AbortSignal | undefined,
 ): Promise<number> {
-  if (!headCommitId) {
+  if (!headCommitId || isShallow) {
     totalCommitsByHead.delete(rootPath);
-    return 0;
+    return headCommitId ? countCommits(rootPath, headCommitId, signal) : 0;
   }
   const known = totalCommitsByHead.get(rootPath);
   if (known?.headCommitId === headCommitId) return known.totalCommits;

@@ -240,6 +240,17 @@ test('the commits are counted, wherever the branch goes', async () => {
   expect(await count()).toBe(1);
 });
 
+test('the commits of a shallow clone are counted anew when it gets the older ones', async () => {
+  git('init', '--quiet');
+  for (const name of ['a', 'b', 'c']) commit(name);
+  const clone = makeTestFolder();
+  runTestGit(clone, ['clone', '--quiet', '--depth=1', `file://${root}`, '.']);
+  const count = async () => (await getWorkspaceGitStatus(clone)).totalCommits;
+  expect(await count()).toBe(1);
+  runTestGit(clone, ['fetch', '--quiet', '--unshallow']);
+  expect(await count()).toBe(3);
+});
+
 test('a submodule has changed when another commit is checked out in it', async () => {
   const library = makeTestFolder();
   runTestGit(library, ['init', '--quiet']);

@@ -29,6 +29,7 @@ interface StatusRead {
   readonly gitDir: string;
   /** The workspace within the repository, such as "docs/". */
   readonly prefix: string;
+  readonly isShallow: boolean;
   readonly statusLimit: number;
   readonly signal: AbortSignal | undefined;
 }
@@ -48,10 +49,11 @@ export async function getWorkspaceGitStatus(
   const isLimit = Number.isInteger(statusEntryLimit) && statusEntryLimit > 0;
   const statusLimit = isLimit ? Math.min(statusEntryLimit, GIT_STATUS_ENTRY_LIMIT) : GIT_STATUS_ENTRY_LIMIT;
 
-  const [isInside, prefix = '', gitDir = ''] = (await findCheckout(root, signal)).split('\n');
+  const [isInside, prefix = '', shallow, gitDir = ''] = (await findCheckout(root, signal)).split('\n');
   if (isInside !== 'true') return addRevision(createStatusWithoutRepository(statusLimit));
 
-  const read: StatusRead = { rootPath: root, gitDir, prefix, statusLimit, signal };
+  const isShallow = shallow === 'true';
+  const read: StatusRead = { rootPath: root, gitDir, prefix, isShallow, statusLimit, signal };
   const before = await readGitConsistencyFingerprint(read);
   const status = await readFastWorkspaceGitStatus(read);
   // It is put together from several answers, between which somebody may have committed.
@@ -67,7 +69,7 @@ const NO_REPOSITORY = /not a git repository \(or any|cannot use bare repository|
  */
 async function findCheckout(rootPath: string, signal: AbortSignal | undefined): Promise<string> {
   if (!(await mayHaveRepository(rootPath))) return '';
-  const places = ['--is-inside-work-tree', '--show-prefix', '--absolute-git-dir'];
+  const places = ['--is-inside-work-tree', '--show-prefix', '--is-shallow-repository', '--absolute-git-dir'];
   try {
     return (await execGit(rootPath, ['rev-parse', ...places], { ...UNASKED, signal })).stdout.trim();
   } catch (error) {
@@ -99,7 +101,7 @@ async function readFastWorkspaceGitStatus(read: StatusRead): Promise<StatusWitho
   const branches = normalizeGitBranches(knownBranches, branchName, headCommitId);
   const known = { remotes, branches, branchName, headCommitId, config };
   const [totalCommits, stagedElsewhere, syncTarget] = await Promise.all([
-    readCachedTotalCommits(rootPath, headCommitId, signal),
+    readCachedTotalCommits(rootPath, headCommitId, read.isShallow, signal),
     countStagedElsewhere(read),
     readGitSyncTarget(rootPath, known, signal),
   ]);
