@@ -5,6 +5,8 @@ import type { MarkdownTable } from '../../contract/feature-data.ts';
 import type { MarkdownTableFocusTarget } from './table-operations.ts';
 import { readTableCells } from './table-text.ts';
 
+const CELL_END = /(?<!\\)\||\n/;
+
 /** Follows the cell in which somebody writes. */
 export const tableCaretPlace = ViewPlugin.define((view) => ({
   /**
@@ -15,15 +17,17 @@ export const tableCaretPlace = ViewPlugin.define((view) => ({
   /** It has gone by others, who have put nothing in its place. */
   isTaken: false,
   readCaret: (): number => 0,
-  update({ docChanged, changes, transactions }: ViewUpdate) {
+  update({ docChanged, changes, transactions, startState }: ViewUpdate) {
     const { position } = this;
     if (!docChanged || position === null) return;
     this.position = changes.mapPos(position, 1, MapMode.TrackDel);
     this.isTaken = false;
-    if (this.position !== null || !transactions.some((each) => each.annotation(externalDocumentUpdate)))
-      return;
+    if (!transactions.some((each) => each.annotation(externalDocumentUpdate))) return;
     changes.iterChanges((from, to, _, __, inserted) => {
-      if (from < position && position < to) this.isTaken = inserted.length === 0;
+      if (from > position || position >= to || inserted.length > 0) return;
+      // What goes from its first letter on may only be its text.
+      this.isTaken = from < position || CELL_END.test(startState.sliceDoc(position, to));
+      if (this.isTaken) this.position = null;
     });
   },
   /** The source takes the place of all drawings: there the caret stands in the same text. */

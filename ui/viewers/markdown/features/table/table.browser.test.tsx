@@ -176,6 +176,20 @@ test('who writes in a cell that a program takes away is told so, and does not wr
   await expect.poll(() => notice.query()).toBeNull();
 });
 
+test.each([
+  ['row without pipes at its ends', 'a | b\n---|---\n1 | 2\n3 | 4\n', 'a | b\n---|---\n3 | 4\n'],
+  ['first column', `${TABLE}\n`, '| b |\n|---|\n| 2 |\n| **4** 5 |\n'],
+])(
+  'who writes in a %s does not write on in the next one when a program takes it away',
+  async (_, text, left) => {
+    const editor = await open(text);
+    await userEvent.click(cell(1, 0));
+    editor.model.replaceContent(left);
+    await press('!');
+    expect(editor.text).toBe(left);
+  },
+);
+
 test('rows and columns move with their handles, the menu changes them, and undo restores all of it', async () => {
   const editor = await open(`${TABLE}\n`);
   const drag = async (axis: 'row' | 'column', from: HTMLElement, to: HTMLElement) => {
