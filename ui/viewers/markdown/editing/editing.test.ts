@@ -159,7 +159,9 @@ test.each([
   ['|- one\n- two|', ['Mod-b'], '- **|one**\n- **two|**'],
   ['|- one\n- two|', ['Mod-b', 'Mod-b'], '- |one\n- two|'],
   ['one |two\n\nthr|ee', ['Mod-i', 'Mod-i'], 'one |two\n\nthr|ee'],
+  ['|# Title\n\n> ## text|', ['Mod-b'], '# **|Title**\n\n> ## **text|**'],
   ['see do|cs', ['Mod-k'], 'see [docs](|)'],
+  ['*see |the* docs|', ['Mod-k'], '[*see the* docs](|)'],
   // the hidden end of a format is no text
   ['**Note:|** text| end', ['Mod-k'], '**Note:**[ text](|) end'],
   ['**Note:|** text| end', ['Mod-b'], '**Note:** **|text|** end'],

@@ -76,8 +76,13 @@ export function toggleMarkdownFormat(format: InlineFormat): Command {
 
 export const wrapMarkdownLink: Command = ({ state, dispatch }) => {
   if (state.readOnly || state.selection.ranges.length > 1) return false;
-  const { from, to } = getChosenText(state);
+  let { from, to } = getChosenText(state);
   if (from === to) return false;
+  // A format that ended or began within the link would be none.
+  for (const { other } of findCutFormats(state, from, to, () => true)) {
+    from = Math.min(from, other.from);
+    to = Math.max(to, other.to);
+  }
   dispatch(
     state.update({
       changes: [
@@ -131,8 +136,9 @@ function getTextRanges(
   if (from === to) return [{ from, to }];
   const texts: SourceRange[] = [];
   for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
-    const prefix = readQuotePrefix(line.text).length;
-    const textFrom = line.from + prefix + (readListPrefix(line.text.slice(prefix))?.text.length ?? 0);
+    const quoted = line.text.slice(readQuotePrefix(line.text).length);
+    const item = quoted.slice(readListPrefix(quoted)?.text.length ?? 0);
+    const textFrom = line.to - item.replace(/^\s*#{1,6}\s+/, '').length;
     const start = Math.max(from, textFrom);
     const end = Math.max(start, Math.min(to, line.to));
     for (const part of findDrawnBlock(state, line.to) ? [] : splitAtFormats(state, start, end, format)) {
