@@ -17,6 +17,7 @@ import {
   EditorWorkbenchStateWriter,
   readEditorWorkbenchState,
 } from './editor-workbench-storage.ts';
+import { hideWhatStopsWindow } from './reopened-editors.ts';
 
 /** The editor area of a window. Until `hydrated`, the editors of the last time are still being looked for. */
 export interface EditorWorkbench extends EditorOperations {
@@ -72,7 +73,7 @@ export function useEditorWorkbench(
     };
     if (keys.current === null || resolveResource === null) settle(transitions.EMPTY_EDITOR_WORKBENCH);
     else {
-      const stored = readEditorWorkbenchState(keys, rootUri);
+      const stored = hideWhatStopsWindow(readEditorWorkbenchState(keys, rootUri), keys.current);
       void transitions.filterAdmittedEditors(stored, resolveResource).then(settle);
     }
     return () => void (superseded = true);
