@@ -2,6 +2,9 @@ import { isCloudRepository } from '../cloud/cloud-address.ts';
 import type { MarrovekGitLocator } from '../projects/workspace-record.ts';
 import type { GitRemote } from './workspace-git-status.ts';
 
+/** The local remote that leads to the project on the cloud. */
+export const CLOUD_REMOTE_NAME = 'marrovek';
+
 /** A repository on the product's cloud. */
 export type CloudRemoteInfo = {
   readonly host: string;

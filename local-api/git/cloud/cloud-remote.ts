@@ -1,4 +1,5 @@
 import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
+import { CLOUD_REMOTE_NAME } from '#shared/git/cloud-remotes.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { normalizeGitRemoteUrl } from '../sync/cloud-remote-address.ts';
@@ -11,9 +12,6 @@ import {
   cleanupManagedCredential,
   type ManagedCredential,
 } from './managed-credential.ts';
-
-/** The local remote that leads to the project on the cloud. */
-export const CLOUD_REMOTE_NAME = 'marrovek';
 
 export type CloudRemoteInspection =
   | { readonly kind: 'missing' }

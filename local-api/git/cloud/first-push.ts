@@ -1,10 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { createPublishError, isPublishError } from '#shared/cloud/publish-error.ts';
+import { CLOUD_REMOTE_NAME } from '#shared/git/cloud-remotes.ts';
 import { askGit } from '../ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 import { getGitErrorOutput, GitFailure, readRefusalOfHook } from '../git-failure.ts';
 import { CLOUD_DESTINATION_REF, CLOUD_NETWORK_TIMEOUT_MS, readCloudMain } from './cloud-main.ts';
-import { assertExactCloudRemote, CLOUD_REMOTE_NAME } from './cloud-remote.ts';
+import { assertExactCloudRemote } from './cloud-remote.ts';
 import { credentialSettings, type ManagedCredential } from './managed-credential.ts';
 import { asForbidden, explainDiagnostic, runForCloud } from './run-for-cloud.ts';
 

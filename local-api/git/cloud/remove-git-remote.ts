@@ -1,10 +1,11 @@
+import { CLOUD_REMOTE_NAME } from '#shared/git/cloud-remotes.ts';
 import { resolveWorkspacePath } from '../../files/path-policy.ts';
 import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { isCloudGitAddress } from '../sync/cloud-remote-address.ts';
 import { explainedByGit } from '../git-failure.ts';
 import { withCloudGitLease } from './cloud-git-lease.ts';
-import { CLOUD_REMOTE_NAME, followFormerUpstreams } from './cloud-remote.ts';
+import { followFormerUpstreams } from './cloud-remote.ts';
 import { detachManagedCredential } from './managed-credential.ts';
 
 /** Unties the folder. Of a project on the cloud, git also forgets the credential that the application has given it. */

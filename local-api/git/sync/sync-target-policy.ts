@@ -1,3 +1,4 @@
+import { CLOUD_REMOTE_NAME } from '#shared/git/cloud-remotes.ts';
 import type { MarrovekWorkspaceConfig } from '#shared/git/marrovek-workspace-config.ts';
 import type { GitBranch, GitRemote } from '#shared/git/workspace-git-status.ts';
 import { DETACHED } from '../status/git-branches.ts';
@@ -35,7 +36,7 @@ export function chooseGitSyncTarget(
 
   const current = currentBranchName === DETACHED ? null : currentBranchName;
   const names = remotes.map(({ name }) => name);
-  const usualRemote = ['origin', 'marrovek'].find((name) => names.includes(name)) ?? names[0] ?? null;
+  const usualRemote = ['origin', CLOUD_REMOTE_NAME].find((name) => names.includes(name)) ?? names[0] ?? null;
   const known = branches.flatMap(({ remote, name }) => (remote ? (splitRemoteBranchName(name) ?? []) : []));
 
   const { remote: wantedRemote = null, branch: wantedBranch = null } = config?.sync.sourceOfTruth ?? {};
@@ -89,7 +90,7 @@ export function chooseMarrovekRemoteName(
   const remote =
     onCloud.find(({ name }) => name === config?.sync.sourceOfTruth.remote) ??
     onCloud[0] ??
-    remotes.find(({ name }) => name.toLowerCase() === 'marrovek');
+    remotes.find(({ name }) => name.toLowerCase() === CLOUD_REMOTE_NAME);
   return remote?.name ?? null;
 }
 

@@ -2,7 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { explainFailure } from '#localization/explain-failure.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { hideAccessKey } from '#shared/git/cloud-remotes.ts';
+import { CLOUD_REMOTE_NAME, hideAccessKey } from '#shared/git/cloud-remotes.ts';
 import { hasService } from '#shared/has-service.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
@@ -30,7 +30,7 @@ interface RemoveOccupiedRemoteProps extends Pick<CloudPageProps, 'workspace' | '
 /** For a folder that can't be connected, since another remote has the name that the one to the cloud gets. */
 export function RemoveOccupiedRemote(props: RemoveOccupiedRemoteProps): ReactNode {
   const remotes = useStoreState(props.git).status?.remotes ?? [];
-  const names = remotes.map(({ name }) => name).filter((name) => name.toLowerCase() === 'marrovek');
+  const names = remotes.map(({ name }) => name).filter((name) => name.toLowerCase() === CLOUD_REMOTE_NAME);
   return <RemoveGitRemotes {...props} names={names} />;
 }
 
