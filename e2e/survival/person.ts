@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright';
+import { vi } from 'vitest';
 import type { Dice } from '#ui/fixtures/dice.ts';
 import { findBeginning, type Word, type Words } from './words.ts';
 
@@ -7,6 +8,8 @@ const SOON_MS = 3_000;
 /** Until a change is saved, or the window shows why it is not. */
 const SETTLE_MS = 500;
 const SAVE_MS = 1_000;
+/** Nobody who has just taken their words out of a text gives them up. */
+const PATIENCE_MS = 20_000;
 const PANE = '.desktop-editor-pane';
 const ACTIVE_PANE = `${PANE}[data-active]`;
 /** Of texts, tables and flows. */
@@ -247,9 +250,13 @@ export function createPerson(
     for (const word of words.within(before)) {
       if (saved.includes(word.shown)) continue;
       word.saved = false;
-      await placeCursor();
-      if (!(await put(word))) throw new Error(`${word.shown} is not taken.`);
+      await vi.waitFor(() => writeAgain(word), PATIENCE_MS);
     }
+  }
+
+  async function writeAgain(word: Word): Promise<void> {
+    await placeCursor();
+    if (!(await put(word))) throw new Error(`${word.shown} is not taken.`);
   }
 
   /** Another text has taken the place of what this person has typed: they want both. */
