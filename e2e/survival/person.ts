@@ -48,14 +48,14 @@ export function createPerson(
     });
     // It unfolds the folder of the second. Everything that follows needs both.
     for (const file of [first!, second!, first!]) await choose(file, 0);
-    await openBeside(second!);
+    await openBeside(second!, 0);
   }
 
-  async function openBeside(file: string): Promise<string> {
+  async function openBeside(file: string, timeout = SOON_MS): Promise<string> {
     const pane = page.locator(PANE);
     if ((await pane.count()) > 1) return 'there is no room';
     const { width, height } = (await pane.boundingBox())!;
-    await row(file).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 }, timeout: SOON_MS });
+    await row(file).dragTo(pane, { targetPosition: { x: width - 20, y: height / 2 }, timeout });
     return file;
   }
 
