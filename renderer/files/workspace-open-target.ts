@@ -20,6 +20,7 @@ export async function resolveWorkspaceOpenTarget(
     if (kind === 'document') {
       const node = await dataPort.resolveNode?.(resource);
       if (node) return node;
+      // In the words of the system, which `explainFailure` puts into a sentence with the name of the file.
       throw new Error(`ENOENT: no such file or directory, open '${preferredOpenPath}'`);
     }
     const node = await dataPort.resolveNode?.(resource).catch(() => null);
