@@ -22,7 +22,7 @@ export function prepareGitChanges(): void {
   readUserEnvironment().catch(() => {}); // the change tells why
 }
 
-interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'> {
+export interface ChangeOptions extends Pick<GitOptions, 'endsWhenSilent' | 'indexFile'> {
   readonly paths?: readonly string[];
   /** For texts, which can be longer than a command line. */
   readonly input?: string;

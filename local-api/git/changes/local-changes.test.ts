@@ -431,15 +431,23 @@ test('what a power cut has stopped halfway comes back with the next start', asyn
   commit('a', 'b', 'c');
   for (const name of ['a', 'b', 'new']) write(name, 'mine');
   await stashWorkspaceGitChanges(root);
+  write('c', 'of an agent');
+  git('stash', 'push', '--message', 'in the same moment');
   rmSync(path.join(root, 'a')); // git had come as far as here
-  write('.git/marrovek/putting-aside', 'MarroVek saved changes');
+  const note = '.git/marrovek/putting-aside';
+  write(note, ' MarroVek saved changes');
   const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
   await recoverHalfStash(repository);
   expect([read('a'), read('b'), read('c'), read('new')]).toEqual(['mine', 'mine', 'c', 'mine']);
-  expect(git('stash', 'list')).toBe('');
+  expect(git('stash', 'list')).toMatch(/^stash@\{0\}: .*: in the same moment$/);
+
   await stashWorkspaceGitChanges(root);
   await recoverHalfStash(repository);
   expect(status()).toEqual([]);
+  rmSync(path.join(root, 'a')); // by its owner, and the power went before git had put anything aside
+  write(note, `${git('rev-parse', 'stash')} MarroVek saved changes`);
+  await recoverHalfStash(repository);
+  expect(existsSync(path.join(root, 'a'))).toBe(false);
 });
 
 test('a switch that does not come about leaves everything as it was, staged work too', async () => {

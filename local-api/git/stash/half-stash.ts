@@ -6,6 +6,7 @@ import { askGit, listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { listFolderFilters } from '../folder-programs.ts';
 import type { GitRepository } from '../repository-identity.ts';
+import { dropStash, findStashEntry } from './stash-entries.ts';
 
 const noteIn = (gitDir: string): string => path.join(gitDir, 'marrovek/putting-aside');
 
@@ -19,7 +20,8 @@ export async function noteStash<Result>(
   stash: () => Promise<Result>,
 ): Promise<Result> {
   const note = noteIn(await askGit(rootPath, ['rev-parse', '--absolute-git-dir']));
-  await writeDurableFile(note, message);
+  const earlier = await findStashEntry(rootPath, message);
+  await writeDurableFile(note, `${earlier ?? ''} ${message}`);
   try {
     return await stash();
   } finally {
@@ -29,16 +31,17 @@ export async function noteStash<Result>(
 
 /** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
 export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
-  const message = await readFile(noteIn(gitDir), 'utf8').catch(allowMissing);
-  if (message === null || (await listFolderFilters(topLevel)).length > 0) return;
+  const note = await readFile(noteIn(gitDir), 'utf8').catch(allowMissing);
+  if (note === null || (await listFolderFilters(topLevel)).length > 0) return;
+  const [earlier] = note.split(' ', 1);
+  const entry = await findStashEntry(topLevel, note.slice(note.indexOf(' ') + 1));
   const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });
-  const newest = await askGit(topLevel, ['log', '--max-count=1', '--format=%s', 'refs/stash', '--']);
   const missing = await listWithGit(topLevel, ['ls-files', '--deleted', '-z']);
-  if (newest.endsWith(`: ${message}`) && missing.length > 0) {
+  if (entry !== null && entry !== earlier && missing.length > 0) {
     await change('reset', '--quiet');
     await change('checkout-index', '--all', '--quiet').catch(() => {}); // fails for those that are there
-    await change('stash', 'apply', '--quiet');
-    await change('stash', 'drop', '--quiet');
+    await change('stash', 'apply', '--quiet', entry);
+    await dropStash(topLevel, entry, { isUnasked: true });
   }
   await rm(noteIn(gitDir), { force: true });
 }

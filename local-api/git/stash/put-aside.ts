@@ -5,7 +5,8 @@ import { askGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { readGitOperationKind } from '../unfinished/git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
-import { dropStash, popStash, pushStash, storeStash } from './stash-changes.ts';
+import { popStash, pushStash, storeStash } from './stash-changes.ts';
+import { dropStash } from './stash-entries.ts';
 
 /**
  * Uncommitted text that is in the way of a pull lies in the stash meanwhile, where people find it too. Whatever cuts

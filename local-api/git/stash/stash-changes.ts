@@ -6,6 +6,7 @@ import { changeGit, findLock } from '../change-git.ts';
 import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from '../git-failure.ts';
 import { noteStash } from './half-stash.ts';
+import { dropStash, findStashEntry } from './stash-entries.ts';
 import { removeDeadLock } from '../git-processes.ts';
 import { resolveGitRepositoryIdentity } from '../repository-identity.ts';
 import { assertRoomFor } from '../room-on-disk.ts';
@@ -53,12 +54,7 @@ async function push(
   message: string,
   { includesNewFiles }: StashOptions,
 ): Promise<string | null> {
-  /** Agents and other worktrees use the same stash, and may have added an entry since. */
-  async function newest(): Promise<string | null> {
-    const entries = (await askGit(rootPath, ['stash', 'list', '--format=%H %gs'])).split('\n');
-    const entry = entries.find((one) => one.endsWith(`: ${message}`));
-    return entry?.split(' ')[0] ?? null;
-  }
+  const newest = () => findStashEntry(rootPath, message);
   const options = includesNewFiles ? ['--include-untracked'] : [];
   for (let attempt = 1; ; attempt += 1) {
     const before = await newest();
@@ -167,13 +163,6 @@ export async function applyStash(
       if (!(await removeDeadLock(rootPath, lock))) await delay(100 * attempt);
     }
   }
-}
-
-/** Entries are numbered, and another worktree or a terminal may have added one. */
-export async function dropStash(rootPath: string, id: string): Promise<void> {
-  const ids = (await askGit(rootPath, ['stash', 'list', '--format=%H'])).split('\n');
-  const position = ids.indexOf(id);
-  if (position >= 0) await changeGit(rootPath, ['stash', 'drop', '--quiet', `stash@{${position}}`]);
 }
 
 /** Adds an entry of the form that git gives its own: the files, on top of the commit and of what was staged. */

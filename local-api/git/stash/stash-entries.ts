@@ -1,0 +1,20 @@
+import { askGit } from '../ask-git.ts';
+import { changeGit, type ChangeOptions } from '../change-git.ts';
+
+/** The newest entry with this message. Agents, terminals and other worktrees use the same stash. */
+export async function findStashEntry(rootPath: string, message: string): Promise<string | null> {
+  const entries = (await askGit(rootPath, ['stash', 'list', '--format=%H %gs'])).split('\n');
+  const entry = entries.find((one) => one.endsWith(`: ${message}`));
+  return entry?.split(' ')[0] ?? null;
+}
+
+/** Entries are numbered, and another worktree or a terminal may have added one. */
+export async function dropStash(
+  rootPath: string,
+  id: string,
+  options: Pick<ChangeOptions, 'isUnasked'> = {},
+): Promise<void> {
+  const ids = (await askGit(rootPath, ['stash', 'list', '--format=%H'])).split('\n');
+  const position = ids.indexOf(id);
+  if (position >= 0) await changeGit(rootPath, ['stash', 'drop', '--quiet', `stash@{${position}}`], options);
+}
