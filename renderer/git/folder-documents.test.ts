@@ -34,36 +34,44 @@ test('after git has written the files, one can type again once the new text is t
   expect([takesInput, session.getState().storageVersion]).toEqual([true, '2']);
 });
 
-test('what is typed while the hooks of a commit go over the files stands beside what they have made of them', async () => {
-  let file = { content: 'one\ntwo\n', version: '1' };
-  const port = createTextStorage(file.content, async ({ content, baseVersion }) => {
-    if (baseVersion !== file.version) return { ok: false, kind: 'conflict', ...file };
-    file = { content, version: `${file.version}+` };
-    return { ok: true, version: file.version };
-  });
-  const { readFile } = port;
-  Object.assign(port, { readFile: async (path: string) => ({ ...(await readFile!(path)), ...file }) });
-  const { document, session } = await openText(port, 'notes.md');
-  const model = new TextViewDocumentModel(file.content);
-  session.attachSource(model);
-  session.setSaveMode('auto');
-  async function runHook(content: string, version: string): Promise<void> {
-    file = { content, version };
-    document.invalidate({ rootUri: null, paths: ['notes.md'] });
-    await new Promise((resolve) => setTimeout(resolve));
-  }
+test.each([
+  ['open', false],
+  ['opened meanwhile', true],
+])(
+  'what is typed into a document that is %s while the hooks of a commit go over it stands beside their text',
+  async (_case, isLate) => {
+    let file = { content: 'one\ntwo\n', version: '1' };
+    const port = createTextStorage(file.content, async ({ content, baseVersion }) => {
+      if (baseVersion !== file.version) return { ok: false, kind: 'conflict', ...file };
+      file = { content, version: `${file.version}+` };
+      return { ok: true, version: file.version };
+    });
+    const { readFile } = port;
+    Object.assign(port, { readFile: async (path: string) => ({ ...(await readFile!(path)), ...file }) });
+    const folder = findFolderDocuments(port.documentPersistence!.storageIdentity, '');
+    let resume = isLate ? folder.leaveFilesAlone() : null;
+    const { document, session } = await openText(port, 'notes.md');
+    const model = new TextViewDocumentModel(file.content);
+    session.attachSource(model);
+    session.setSaveMode('auto');
+    async function runHook(content: string, version: string): Promise<void> {
+      file = { content, version };
+      document.invalidate({ rootUri: null, paths: ['notes.md'] });
+      await new Promise((resolve) => setTimeout(resolve));
+    }
 
-  const resume = findFolderDocuments(port.documentPersistence!.storageIdentity, '').leaveFilesAlone();
-  const edit = { from: 3, to: 3, expectedText: '', insert: ' typed' };
-  model.applyLocalEdits(model.revision, [edit], 'typing');
-  session.reportRevision({ revision: model.revision, origin: 'local-edit' });
-  await runHook('', '2');
-  expect([file.content, model.readSnapshot().content]).toEqual(['', 'one typed\ntwo\n']);
-  await runHook('one\ntwo;\n', '3');
-  resume();
-  await vi.waitFor(() => expect(file.content).toBe('one typed\ntwo;\n'));
-  expect(session.getState().hasReplacedText).toBe(false);
-});
+    resume ??= folder.leaveFilesAlone();
+    const edit = { from: 3, to: 3, expectedText: '', insert: ' typed' };
+    model.applyLocalEdits(model.revision, [edit], 'typing');
+    session.reportRevision({ revision: model.revision, origin: 'local-edit' });
+    await runHook('', '2');
+    expect([file.content, model.readSnapshot().content]).toEqual(['', 'one typed\ntwo\n']);
+    await runHook('one\ntwo;\n', '3');
+    resume();
+    await vi.waitFor(() => expect(file.content).toBe('one typed\ntwo;\n'));
+    expect(session.getState().hasReplacedText).toBe(false);
+  },
+);
 
 test('a drive that never answers does not keep git busy for good', async () => {
   const port = createTextStorage('old', () => new Promise(() => {}));

@@ -3,7 +3,7 @@ import type { DocumentStorageIdentity } from '#ui/core/document-persistence.ts';
 import { beginReplacingFiles } from '#ui/core/replaced-files.ts';
 import { flushActiveDocumentSessions } from '#ui/documents/moves/close-documents.ts';
 import { freezeDocuments } from '#ui/documents/moves/freeze-documents.ts';
-import { getOpenDocuments } from '#ui/documents/open-documents.ts';
+import { getOpenDocuments, leaveFilesAlone } from '#ui/documents/open-documents.ts';
 
 /** A drive that does not answer must keep the user neither from typing nor from their other files. */
 const READ_MS = 2_000;
@@ -48,10 +48,7 @@ export function findFolderDocuments(
       };
     },
     leaveFilesAlone() {
-      const resumes = getOpenDocuments(storageIdentity, folderUri).map((document) =>
-        document.leaveFileAlone(),
-      );
-      const resume = (): void => resumes.splice(0).forEach((each) => each());
+      const resume = leaveFilesAlone(storageIdentity, folderUri);
       const timer = setTimeout(resume, HOOKS_MS);
       return () => {
         clearTimeout(timer);

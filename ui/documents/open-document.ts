@@ -139,6 +139,7 @@ export class OpenDocument implements DocumentInputOwner {
       unsaved: readUnsavedText(this),
       onUnsaved: (text) => keepUnsavedText(this, text),
     });
+    if (this.#heldChanges) session.setOnHold(true);
     session.subscribe(() => {
       if (!this.holdsUnsavedText) forgetUnsavedText(this);
     });
@@ -196,11 +197,11 @@ export class OpenDocument implements DocumentInputOwner {
   leaveFileAlone(): () => void {
     const changes: WorkspaceContentChange[] = [];
     this.#heldChanges = changes;
-    const resumeSaves = this.session?.holdSaves();
+    this.session?.setOnHold(true);
     return () => {
       this.#heldChanges = null;
       for (const change of changes.splice(0)) this.input.invalidate(change);
-      resumeSaves?.();
+      this.session?.setOnHold(false);
     };
   }
 

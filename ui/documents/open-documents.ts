@@ -19,6 +19,8 @@ const LOOK_AGAIN_MS = 10_000;
 const documents = new Set<OpenDocument>();
 /** Of those that were let go to save memory, by their place; the latest come last. */
 const leftDocuments = new Map<string, LeftDocument>();
+/** One for each folder whose files are left alone. */
+const holds = new Set<(document: OpenDocument) => void>();
 let lookAgain: ReturnType<typeof setTimeout> | undefined;
 
 /** How far each document that can be edited is saved. */
@@ -49,6 +51,7 @@ export function openDocument(port: DataPort, resource: string): OpenDocument | n
   if (!document.isFree) return null;
   leftDocuments.delete(place);
   documents.add(document);
+  for (const hold of holds) hold(document);
   return document;
 }
 
@@ -63,6 +66,21 @@ export function getOpenDocuments(
       (storageIdentity === undefined || document.storageIdentity === storageIdentity) &&
       isAtOrBelow(document.path, folder),
   );
+}
+
+/** The same as `leaveFileAlone` for all documents of a folder, with those that are opened meanwhile. */
+export function leaveFilesAlone(storageIdentity: DocumentStorageIdentity, folder: string): () => void {
+  const resumes: (() => void)[] = [];
+  const hold = (document: OpenDocument): void => {
+    const isThere = getOpenDocuments(storageIdentity, folder).includes(document);
+    if (isThere) resumes.push(document.leaveFileAlone());
+  };
+  documents.forEach(hold);
+  holds.add(hold);
+  return () => {
+    holds.delete(hold);
+    for (const resume of resumes.splice(0)) resume();
+  };
 }
 
 /** Files of this storage have changed; everything that was read from them is read again where it is needed. */

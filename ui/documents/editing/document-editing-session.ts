@@ -236,13 +236,10 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     else this.#autoSaves.cancel();
   }
 
-  /** Nothing is saved by itself until the returned function is called; it is kept for the case that the browser dies. */
-  holdSaves(): () => void {
-    this.#isOnHold = true;
-    return () => {
-      this.#isOnHold = false;
-      this.#scheduleAutoSave();
-    };
+  /** On hold, nothing is saved by itself; it is kept for the case that the browser dies. */
+  setOnHold(isOnHold: boolean): void {
+    this.#isOnHold = isOnHold;
+    if (!isOnHold) this.#scheduleAutoSave();
   }
 
   async requestSave(): Promise<void> {
