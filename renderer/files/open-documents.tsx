@@ -21,7 +21,7 @@ import { getEditorProviderPolicy } from '#ui/viewers/viewer-registry.ts';
 import { useUnseenAiEditFile } from '../edit-review/use-latest-ai-edit-request.ts';
 import { agentFilePresenceStore } from '../agent-activity/agent-file-presence-store.ts';
 import { useViewerPackAdapter } from '../plug-ins/viewer-pack-adapter.tsx';
-import { createDocumentNode } from './document-node.ts';
+import { createDocumentNode } from '#ui/core/document-node.ts';
 import { useExternalOpening } from './use-external-opening.ts';
 
 interface OpenDocumentsProps {

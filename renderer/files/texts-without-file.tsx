@@ -9,7 +9,7 @@ import {
 } from '#ui/documents/open-documents.ts';
 import { getEditorPanes } from '#ui/editor-area/panes/editor-pane-layout.ts';
 import type { EditorWorkbench } from '#ui/editor-area/panes/use-editor-workbench.ts';
-import { createDocumentNode } from './document-node.ts';
+import { createDocumentNode } from '#ui/core/document-node.ts';
 
 /** Leads back to what is in no file: others have deleted it, or it can't be written. No row of the list tells. */
 export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbench }): ReactNode {

@@ -1,6 +1,8 @@
 import type { Failure } from '#shared/coded-error.ts';
+import type { FileContent } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
-import { getDataResourceParent } from '../core/data-resource-path.ts';
+import { getDataResourceName, getDataResourceParent } from '../core/data-resource-path.ts';
+import { createDocumentNode } from '../core/document-node.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { DocumentEditingSession } from './editing/document-editing-session.ts';
@@ -120,7 +122,7 @@ export class OpenDocument implements DocumentInputOwner {
   }
 
   #openText(): EditedText | null {
-    const { content: read } = this.input.getSnapshot();
+    const { content: read, isGone, error } = this.input.getSnapshot();
     const { documentPersistence: storage } = this.#port;
     if (typeof read?.content !== 'string' || !storage) return null;
     const session = new DocumentEditingSession({
@@ -150,6 +152,7 @@ export class OpenDocument implements DocumentInputOwner {
       ({ status } = session.getState());
       this.#listener.changedStatus();
     });
+    if (isGone && error) session.markStorageUnavailable(error);
     const left = this.#left;
     const models = new DocumentModelOwner({
       ...left,
@@ -233,8 +236,11 @@ export class OpenDocument implements DocumentInputOwner {
     this.session?.reconcileExternalBaseline(content, version);
   }
 
-  loseFile(detail: Failure): void {
+  loseFile(detail: Failure): FileContent | null {
     this.session?.markStorageUnavailable(detail);
+    const unsaved = this.session ? null : readUnsavedText(this);
+    const node = createDocumentNode(this.#path, getDataResourceName(this.#path));
+    return unsaved && { ...node, content: unsaved.base, version: null };
   }
 
   leaveSight(): void {

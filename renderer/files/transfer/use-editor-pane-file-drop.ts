@@ -21,7 +21,7 @@ import {
 } from '#ui/core/split-tree/split-drop-geometry.ts';
 import { useInteractionFinish } from '#ui/kit/hooks/use-interaction-finish.ts';
 import { usePassingState } from '#ui/kit/hooks/use-passing-state.ts';
-import { createDocumentNode } from '../document-node.ts';
+import { createDocumentNode } from '#ui/core/document-node.ts';
 import { claimDroppedFiles } from './dropped-files.ts';
 
 const FILE_DROP_SESSION_SCOPE = 'explorer-file-drop';

@@ -62,3 +62,28 @@ test('what could not be saved when the browser died is saved also when nobody op
   expect(persist).toHaveBeenLastCalledWith(expect.objectContaining({ content: 'one\ntwo, typed\n' }));
   expect(sessionStorage).toHaveLength(0);
 });
+
+test('what could not be saved when the browser died can be saved again when its file has been deleted since', async () => {
+  const { port, persist } = await typeAndLoseBrowser();
+  persist.mockClear();
+  const files = new Map<string, string>();
+  const next: DataPort = {
+    ...port,
+    resolveNode: async () => null,
+    async readFile(path) {
+      if (!files.has(path)) throw new Error('ENOENT');
+      return { ...(await port.readFile!(path)), content: files.get(path)! };
+    },
+    createFile: async (path, content = '') => void files.set(path, content),
+  };
+  saveTextsOfEarlierPage(next);
+  const findLost = () => getOpenDocuments().find(({ session }) => session?.getState().isFileMissing);
+  await expect.poll(findLost).toBeDefined();
+  const { session, model } = await edit(next);
+  expect(model.readSnapshot().content).toBe('one\ntwo, typed\n');
+  await findLost()!.saveAgain();
+  expect(files.get('a.md')).toBe('one\ntwo, typed\n');
+  await expect.poll(() => session.getState().isFileMissing).toBe(false);
+  expect(sessionStorage).toHaveLength(0);
+  expect(persist).not.toHaveBeenCalled();
+});

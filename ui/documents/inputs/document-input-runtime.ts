@@ -45,8 +45,8 @@ export interface DocumentInputOwner {
   readonly isFree: boolean;
   /** Hears of every text that is read, before anybody is shown it. */
   takeText(content: string, version: string | null): void;
-  /** The file is certainly gone. */
-  loseFile(detail: Failure): void;
+  /** The file is certainly gone. Answers what it held when somebody typed what an earlier page could not save. */
+  loseFile(detail: Failure): FileContent | null;
   /** Nobody shows it any more. */
   leaveSight(): void;
 }
@@ -268,8 +268,9 @@ export class DocumentInputRuntime {
       return;
     }
     const failure = failureOf(reason);
+    let lost: FileContent | null = null;
     if (isGone) {
-      this.#owner.loseFile(failure);
+      lost = this.#owner.loseFile(failure);
       this.#isKept = this.#owner.holdsUnsavedText;
       this.#takeAddress(null)();
     }
@@ -279,7 +280,7 @@ export class DocumentInputRuntime {
       isGone,
       ...(this.#needs.content ? { error: failure } : { fileUrlError: failure }),
       ...(isGone && { fileUrl: null }),
-      ...(isGone && !this.#owner.wasEdited && { content: null }),
+      ...(isGone && !this.#owner.wasEdited && { content: lost }),
     });
   }
 

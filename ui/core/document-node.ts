@@ -1,5 +1,5 @@
-import type { DocumentDataNode } from '#ui/core/data-node.ts';
-import { getFileSemanticKind } from '#ui/core/file-formats.ts';
+import type { DocumentDataNode } from './data-node.ts';
+import { getFileSemanticKind } from './file-formats.ts';
 
 /** For a document of which only the path and the name are known. */
 export function createDocumentNode(path: string, name: string): DocumentDataNode {
