@@ -9,6 +9,8 @@ export type NativePicker = (options: PickOptions) => Promise<readonly string[]>;
 
 /** Stands between two paths in what a dialog prints; no file has it in its name. */
 const SEPARATOR = '\u001f';
+/** Names can have several lines, too, but only a path begins with a slash. */
+const NEXT_LINE = /\n(?=\/)/;
 const CANCELLED = 1;
 
 export function createNativePicker(testRun: TestRun | null): NativePicker {
@@ -24,7 +26,7 @@ export function createNativePicker(testRun: TestRun | null): NativePicker {
     const isOnLines = options.several && !output.includes(SEPARATOR); // as kdialog tells several
     return output
       .replace(/\r?\n$/, '')
-      .split(isOnLines ? '\n' : SEPARATOR)
+      .split(isOnLines ? NEXT_LINE : SEPARATOR)
       .filter((line) => line !== '');
   };
 }

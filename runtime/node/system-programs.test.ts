@@ -64,6 +64,9 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
       '--file-filter=Images | *.png *.PNG',
     ]);
 
+    install('zenity', "printf '/a\\nb\\n'");
+    expect(await pick(options)).toEqual(['/a\nb']);
+
     install('zenity', 'exit 1');
     expect(await pick({ kind: 'file' })).toEqual([]);
     install('zenity', 'echo "no such option" >&2; exit 255');
