@@ -95,8 +95,12 @@ async function installPackages() {
     { stdio: 'inherit' },
   );
   // After Ctrl+C it would go on for minutes, and then delete what the next start has installed.
-  for (const signal of ['SIGINT', 'SIGHUP', 'SIGTERM'])
-    process.on(signal, () => installation.kill('SIGKILL'));
+  for (const signal of ['SIGINT', 'SIGHUP', 'SIGTERM']) {
+    process.on(signal, () => {
+      installation.kill('SIGKILL');
+      process.exit(1);
+    });
+  }
   const [code] = await once(installation, 'exit');
   if (code !== 0) process.exit(1);
 }
@@ -127,12 +131,14 @@ function isDebian() {
 }
 
 /**
- * True when the command ended well.
+ * True when the command ended well. Who stops it with Ctrl+C wants nothing of what comes next.
  * @param {readonly string[]} command
  * @param {StdioOptions} stdio
  */
 function run([program = '', ...options], stdio = 'inherit') {
-  return spawnSync(program, options, { stdio }).status === 0;
+  const { status, signal } = spawnSync(program, options, { stdio });
+  if (signal !== null) process.exit(1);
+  return status === 0;
 }
 
 /** @param {string} file */

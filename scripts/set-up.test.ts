@@ -32,6 +32,7 @@ test('one start at a time installs the packages, and brings back lost ones; one 
   const setUp = () =>
     spawn(process.execPath, [path.resolve('scripts/set-up.mjs')], {
       cwd: folder,
+      detached: true, // as a terminal starts it
       env: {
         PATH: folder,
         npm_node_execpath: process.execPath,
@@ -57,4 +58,17 @@ test('one start at a time installs the packages, and brings back lost ones; one 
   put('may-end', '');
   await once(setUp(), 'exit');
   expect(log()).toBe('begins ends begins begins ends ');
+
+  rmSync(path.join(folder, 'node_modules/one'), { recursive: true });
+  rmSync(path.join(folder, 'chromium'));
+  put('log', '');
+  put('node', "#!/bin/sh\nprintf 'looks for a browser' >> log\nexec /bin/sleep 60", 0o700);
+  const stopped = setUp();
+  await vi.waitUntil(() => log() === 'begins ends looks for a browser');
+  process.kill(-stopped.pid!, 'SIGINT');
+  await once(stopped, 'exit');
+  expect([log(), existsSync(path.join(folder, '.installing'))]).toEqual([
+    'begins ends looks for a browser',
+    false,
+  ]);
 });
