@@ -39,8 +39,11 @@ async function claimOutput(): Promise<() => void> {
       if (code !== 'RENDERER_OUTPUT_IN_USE') {
         throw new Error(`The sources can’t be built here: ${message}`, { cause: error });
       }
-      const anotherBuild = readBuildRecord() === null;
-      if (!anotherBuild || Date.now() - start > OTHER_BUILD_MS) throw error;
+      if (readBuildRecord() !== null) {
+        const advice = 'Close it and start it again to see what has changed in the sources.';
+        throw new Error(`MarroVek runs already, as it was built before. ${advice}`, { cause: error });
+      }
+      if (Date.now() - start > OTHER_BUILD_MS) throw error;
       if (!isTold) console.log('Waiting for another build.');
       isTold = true;
     }
