@@ -199,7 +199,13 @@ export function createBrowserPage(
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       // Only the runtime's own world has this function, but frames inside the page have such a world too.
-      if (name === BRIDGE_BINDING && executionContextId === contextId) links.vouch(payload, page, crash);
+      if (name !== BRIDGE_BINDING || executionContextId !== contextId) return;
+      const document = frames.main;
+      const crashIfThere = async () => {
+        await evaluate(session, '0'); // a slow browser tells of the next document before it answers
+        if (!document.gone) crash();
+      };
+      links.vouch(payload, page, () => inBackground(crashIfThere));
     });
     session.on('Inspector.targetCrashed', () => {
       loseDocument(killed ? 'killed' : 'crashed');
