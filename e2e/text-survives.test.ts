@@ -18,6 +18,7 @@ const firstSeed = Number(SURVIVAL_SEED ?? (minutes > 0 ? Date.now() % 1_000_000 
 
 test('what a person has written survives', { timeout: minutes * 60_000 + TEST_MS }, async () => {
   const end = Date.now() + minutes * 60_000;
+  const lost: string[] = [];
   let seed = firstSeed;
 
   async function live(): Promise<void> {
@@ -25,8 +26,9 @@ test('what a person has written survives', { timeout: minutes * 60_000 + TEST_MS
       const ownSeed = seed++;
       const { losses, story } = await liveThrough(ownSeed, lifeMs);
       if (losses.length > 0) console.log(`SURVIVAL_SEED=${ownSeed}\n${story}`);
-      expect(losses).toEqual([]);
-    } while (Date.now() < end);
+      lost.push(...losses);
+    } while (lost.length === 0 && Date.now() < end);
   }
   await Promise.all(Array.from({ length: minutes > 0 ? AT_ONCE : 1 }, live));
+  expect(lost).toEqual([]);
 });
