@@ -195,6 +195,7 @@ export function SheetGrid({ workbook, sheet: whole }: SheetGridProps): ReactNode
         tabIndex={0}
         dir={rightToLeft ? 'rtl' : 'ltr'}
         data-mv-scrollbar="content"
+        data-marked={marks.marked !== null || undefined}
         onKeyDown={onKeyDown}
         onClick={onClick}
         onPointerDown={marks.onPointerDown}
