@@ -7,8 +7,8 @@ test('a cursor blinks without an animation, for which the browser would draw all
   onTestFinished(() => view.destroy());
   view.focus();
   const layer = view.scrollDOM.querySelector<HTMLElement>('.cm-cursorLayer')!;
-  await expect.poll(() => layer.style.visibility).toBe('hidden');
+  await expect.poll(() => layer.style.opacity).toBe('0');
   expect(view.dom.getAnimations({ subtree: true })).toEqual([]);
   view.dispatch({ selection: { anchor: 2 } }); // whoever moves it sees where it is
-  expect(layer.style.visibility).toBe('');
+  expect(layer.style.opacity).toBe('');
 });
