@@ -36,6 +36,7 @@ test.each([
   ['[1', '[1'],
   ['{"a":1}\n{"a":2}', '{"a":1}\n{"a":2}'],
   [' \n', ' \n'],
+  ['['.repeat(5000) + ']'.repeat(5000), '['.repeat(5000) + ']'.repeat(5000)],
 ])('%j is laid out without another change', (text, formatted) => {
   expect(formatJson(text)).toBe(formatted);
 });

@@ -1,16 +1,23 @@
 import type { LaidOutText } from '../../documents/models/text-view-document-model.ts';
 
+/** More than data of 1 MB usually gets. */
+const MAX_SPACES = 8 * 1024 * 1024;
 const TOKEN = /"(?:[^"\\]+|\\.)*"|[[\]{},:]|[^\s"[\]{},:]+/g;
 
 /**
  * Lays out a JSON text in lines, indented by two spaces. Only white space changes, so that long numbers and repeated
- * names stay as they are. What is no JSON stays untouched.
+ * names stay as they are. What is no JSON stays untouched, and so does what is nested so deep that it would be mostly
+ * spaces: 20 KB of brackets make 200 MB of them.
  */
 export function formatJson(text: string): string {
   if (!isJson(text)) return text;
   const tokens = text.match(TOKEN) ?? [];
   let depth = 0;
-  const newLine = (): string => `\n${'  '.repeat(depth)}`;
+  let spaces = 0;
+  function newLine(): string {
+    spaces += depth * 2;
+    return `\n${'  '.repeat(depth)}`;
+  }
   const formatted = tokens.map((token, index) => {
     if (token === ',') return `,${newLine()}`;
     if (token === ':') return ': ';
@@ -22,7 +29,7 @@ export function formatJson(text: string): string {
     depth -= 1;
     return isOpening(tokens[index - 1]) ? token : newLine() + token;
   });
-  return formatted.join('');
+  return spaces > MAX_SPACES ? text : formatted.join('');
 }
 
 /** What is longer cannot be read in one line. */
