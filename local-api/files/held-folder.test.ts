@@ -39,6 +39,7 @@ onLinux('a folder is deleted with all it holds, but not with what its links lead
   const { inside, outside } = makeFolders();
   mkdirSync(path.join(inside, 'a/b/c'), { recursive: true });
   symlinkSync(outside, path.join(inside, 'a/link'));
+  writeFileSync(Buffer.concat([Buffer.from(`${inside}/b`), Buffer.from([0xfc])]), ''); // a name from an old archive
   await inHeldFolder(inside, removeHeld);
   expect(existsSync(inside)).toBe(false);
   expect(existsSync(path.join(outside, 'settings'))).toBe(true);

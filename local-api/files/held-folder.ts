@@ -41,17 +41,19 @@ export async function removeHeld(heldPath: string): Promise<void> {
   return (await lstat(heldPath)).isDirectory() ? removeFolder(heldPath, MAX_RETRIES) : unlink(heldPath);
 }
 
-async function removeFolder(heldPath: string, retries: number): Promise<void> {
+/** Goes by the bytes of the names: those from old archives are often no valid text. */
+async function removeFolder(heldPath: string | Buffer, retries: number): Promise<void> {
   const folder = await open(heldPath, OPEN_FOLDER);
   try {
-    const held = `/proc/self/fd/${folder.fd}`;
-    const entries = await readdir(held, { withFileTypes: true });
-    const isFolder = (entry: Dirent) => entry.isDirectory();
+    const held = Buffer.from(`/proc/self/fd/${folder.fd}/`);
+    const entries = await readdir(held, { encoding: 'buffer', withFileTypes: true });
+    const isFolder = (entry: Dirent<Buffer>) => entry.isDirectory();
+    const placeOf = ({ name }: Dirent<Buffer>) => Buffer.concat([held, name]);
     const files = entries.filter((entry) => !isFolder(entry));
-    await mapWithLimit(files, MAX_PARALLEL, ({ name }) => unlink(path.join(held, name)).catch(ignoreChange));
-    for (const { name } of entries.filter(isFolder)) {
+    await mapWithLimit(files, MAX_PARALLEL, (file) => unlink(placeOf(file)).catch(ignoreChange));
+    for (const inner of entries.filter(isFolder)) {
       // oxlint-disable-next-line no-await-in-loop -- each level holds one open folder, not one for each entry
-      await removeFolder(path.join(held, name), retries).catch(ignoreChange);
+      await removeFolder(placeOf(inner), retries).catch(ignoreChange);
     }
   } finally {
     await folder.close();
