@@ -6,6 +6,7 @@ import { mapWithLimit } from '#shared/map-with-limit.ts';
 import { copyAttributes } from './file-attributes.ts';
 import { explained } from './explained-failure.ts';
 import { prepareBeside } from './prepare-beside.ts';
+import { findData } from './find-data.ts';
 import { openRegularFile } from './regular-file.ts';
 import { isTemporaryName } from './temporary-path.ts';
 
@@ -33,6 +34,8 @@ type Below = Buffer;
 /** The disk is asked for more while earlier answers are on their way. */
 const FILES_AT_ONCE = 16;
 const CHUNK_BYTES = 1024 * 1024;
+/** The unit in which a disk tells how much room a file takes. */
+const BLOCK_BYTES = 512n;
 const MAX_READS_OF_CHANGING_FILE = 3;
 
 const SOURCE_CHANGED = 'Copy source changed while it was being copied.';
@@ -125,7 +128,7 @@ async function copyUnchangedFile(manner: Manner, source: Buffer, target: Buffer)
     const permissions = permissionsFor(manner, before);
     const to = await open(target, 'wx', permissions);
     try {
-      await copyBytes(from, to, Number(before.size));
+      await copyBytes(from, to, before);
       await copyAttributes(from, to).catch(() => {});
       await to.chmod(permissions).catch(() => {});
       await to.utimes(before.atime, before.mtime).catch(() => {});
@@ -139,13 +142,22 @@ async function copyUnchangedFile(manner: Manner, source: Buffer, target: Buffer)
   }
 }
 
-async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promise<void> {
-  const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES));
+/** What is a hole in the original stays one: a file of 1 TB may hold next to nothing, and its zeros would fill the disk. */
+async function copyBytes(from: FileHandle, to: FileHandle, { size, blocks }: BigIntStats): Promise<void> {
+  const hasHoles = blocks * BLOCK_BYTES < size;
+  const chunk = Buffer.allocUnsafe(Math.min(Number(size) + 1, CHUNK_BYTES));
+  let position = 0;
   for (;;) {
-    const { bytesRead } = await from.read(chunk, 0, chunk.length);
-    if (bytesRead === 0) return;
-    await to.writeFile(chunk.subarray(0, bytesRead));
+    if (hasHoles) position = (await findData(from, position)) ?? Number(size);
+    const { bytesRead } = await from.read(chunk, 0, chunk.length, position);
+    if (bytesRead === 0) break;
+    for (let written = 0; written < bytesRead;) {
+      const { bytesWritten } = await to.write(chunk, written, bytesRead - written, position);
+      written += bytesWritten;
+      position += bytesWritten;
+    }
   }
+  if (hasHoles) await to.truncate(position);
 }
 
 function permissionsFor(manner: Manner, status: BigIntStats): number {

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
-import { chmod, lstat, mkdir, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, lstat, mkdir, open, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, test } from 'vitest';
@@ -79,6 +79,19 @@ test('a copy keeps bytes, permissions and times; an import can be changed by its
   expect(await facts('imported/deep/big')).toEqual(['644', time]);
   expect(await facts('imported/deep')).toEqual(['755', time]);
   for (const name of ['docs/deep', 'copied copy/deep']) await chmod(at(name), 0o755); // so that its owner can delete it
+});
+
+test('a file that is mostly a hole takes no more room as a copy', async () => {
+  const size = 16 * 1024 * 1024;
+  const file = await open(at('disk.img'), 'w');
+  await file.write('start', 0);
+  await file.write('middle', size / 2);
+  await file.truncate(size);
+  await file.close();
+  await copy('disk.img');
+  const [original, copied] = await Promise.all([readFile(at('disk.img')), readFile(at('disk copy.img'))]);
+  expect(copied.equals(original)).toBe(true);
+  expect((await lstat(at('disk copy.img'))).blocks * 512).toBeLessThan(size / 4);
 });
 
 test('a folder with links or pipes is not copied at all, and imported without them', async () => {
