@@ -19,8 +19,11 @@ const LOG = ['log', '--topo-order', '--no-show-signature', '--no-color', '--enco
 const CHANGES = ['-z', '--relative', '--no-ext-diff', '--no-textconv'];
 /** Git sorts all commits first, however few are wanted. */
 const PATIENT = { timeout: GIT_MUTATION_TIMEOUT_MS };
-/** What was put aside or discarded is kept in commits too, several for each time, which nobody has made. */
-const ALL_BRANCHES = ['--exclude=refs/stash', '--exclude=refs/worktree/*', '--all'];
+/**
+ * What was put aside or discarded is kept in commits too, several for each time, which nobody has made. A power cut can
+ * leave a branch without its commit, and git would show none at all.
+ */
+const ALL_BRANCHES = ['--ignore-missing', '--exclude=refs/stash', '--exclude=refs/worktree/*', '--all'];
 const COMMIT = '\u001E';
 const FIELD = '\u001F';
 const HEADER = `--format=format:%x1e${['%H', '%P', '%an', '%ae', '%aI', '%s'].join('%x1f')}`;

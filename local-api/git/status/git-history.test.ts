@@ -47,6 +47,7 @@ test('the history tells what each commit has changed, and where branches met', a
   await discardAllWorkspaceGitChanges(root);
   write('picture', 'put aside');
   git('stash', '--quiet');
+  write('.git/refs/heads/broken', ''); // by a power cut
 
   const { headCommitId, branches, commits, allCommits } = await getWorkspaceGitBranchGraph(root);
   expect(headCommitId).toBe(git('rev-parse', 'HEAD'));
