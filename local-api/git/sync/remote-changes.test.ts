@@ -336,6 +336,16 @@ test('what was resolved before a pull is given up can be had again', async () =>
   expect(await abortWorkspaceGitOperation(root)).toBe(false); // there is nothing new in the first commit
 });
 
+test('what is written beside a sparse checkout can be had again after a pull is given up', async () => {
+  receive('a', lines('theirs'));
+  commit(root, 'a', lines('ours'));
+  git('sparse-checkout', 'set', '--no-cone', '/a');
+  await expect(pullWorkspaceGit(root)).rejects.toThrow();
+  write('b', 'text');
+  expect(await abortWorkspaceGitOperation(root)).toBe(true);
+  expect(git('show', 'stash:b')).toBe('text');
+});
+
 test('what came back from the stash during a rebase survives when that is given up', async () => {
   receive('a', lines('theirs'));
   commit(root, 'a', lines('ours'));

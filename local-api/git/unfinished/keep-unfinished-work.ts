@@ -24,6 +24,10 @@ export async function keepUnfinishedWork(rootPath: string, kind: GitOperationKin
   const tree = await withIndexCopy(topLevel, async (indexFile) => {
     const run = { indexFile, timeout: GIT_MUTATION_TIMEOUT_MS };
     await execGit(topLevel, ['add', '--update', '--', '.'], run);
+    // That leaves out files beside those of a sparse checkout.
+    const list = ['diff-files', '--name-only', '--ignore-submodules', '-z'];
+    const { stdout: input } = await execGit(topLevel, list, run);
+    await execGit(topLevel, ['update-index', '--remove', '-z', '--stdin'], { ...run, input });
     return (await execGit(topLevel, ['write-tree'], run)).stdout.trim();
   });
   // Once a conflict of a rebase is resolved, these may be of something else: what came back from the stash.
