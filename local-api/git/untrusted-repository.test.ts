@@ -1,10 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { recoverWorkspaceGitAutoCommit } from './auto-commit/finish-auto-commit.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
+import { recoverHalfStash } from './stash/half-stash.ts';
 import { refreshGitIndex } from './status/refresh-index.ts';
+import { readGitOperationState } from './unfinished/git-operation.ts';
 import { repairIndex } from './unfinished/repair-index.ts';
 import {
   assertOwnCheckout,
@@ -206,6 +209,18 @@ test('files that look like the inside of a repository are files', async () => {
   git('-C', 'inner', 'config', 'core.worktree', '.');
   expect(runTestGit(path.join(root, 'inner'), ['rev-parse', '--is-inside-work-tree'])).toBe('true');
   expect(await getWorkspaceGitStatus(path.join(root, 'inner'))).toMatchObject({ isRepo: false });
+});
+
+test.runIf(process.platform !== 'win32')("nobody waits for a pipe among git's own files", async () => {
+  createRepository();
+  for (const name of ['sequencer/todo', 'marrovek/putting-aside']) {
+    const pipe = path.join(root, '.git', name);
+    mkdirSync(path.dirname(pipe));
+    execFileSync('mkfifo', [pipe]);
+  }
+  const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
+  await recoverHalfStash(repository);
+  expect(await readGitOperationState(repository.gitDir)).toBe(null);
 });
 
 test('what is missing is not fetched', async () => {

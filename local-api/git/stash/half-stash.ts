@@ -1,11 +1,11 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
-import { allowMissing } from '../../files/allow-missing.ts';
 import { writeDurableFile } from '../../files/durable-file.ts';
 import { askGit, listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { listFolderFilters } from '../folder-programs.ts';
 import type { GitRepository } from '../repository-identity.ts';
+import { readMark } from '../unfinished/read-mark.ts';
 import { dropStash, findStashEntry } from './stash-entries.ts';
 
 const noteIn = (gitDir: string): string => path.join(gitDir, 'marrovek/putting-aside');
@@ -31,8 +31,8 @@ export async function noteStash<Result>(
 
 /** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
 export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
-  const note = await readFile(noteIn(gitDir), 'utf8').catch(allowMissing);
-  if (note === null || (await listFolderFilters(topLevel)).length > 0) return;
+  const note = await readMark(noteIn(gitDir));
+  if (note === '' || (await listFolderFilters(topLevel)).length > 0) return;
   const [earlier] = note.split(' ', 1);
   const entry = await findStashEntry(topLevel, note.slice(note.indexOf(' ') + 1));
   const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind, GitOperationState } from '#shared/git/workspace-git-status.ts';
 import { askGit, doesGitList } from '../ask-git.ts';
@@ -11,6 +11,7 @@ import { assertRoomFor } from '../room-on-disk.ts';
 import { sparingHiddenFiles } from './hidden-files.ts';
 import { assertRebaseWaits, repeatInterruptedCommit } from './interrupted-rebase.ts';
 import { keepUnfinishedWork } from './keep-unfinished-work.ts';
+import { readMark } from './read-mark.ts';
 
 const OPERATION_MARKS: readonly (readonly [name: string, kind: GitOperationKind])[] = [
   ['rebase-apply/applying', 'am'],
@@ -50,7 +51,7 @@ async function readMarkInTable(gitDir: string): Promise<GitOperationKind | null>
 
 /** Of several commits, one was committed in a terminal: git waits before the next, and leaves no mark of its own. */
 async function readRestOfSeries(gitDir: string): Promise<GitOperationKind | null> {
-  const rest = await readFile(path.join(gitDir, 'sequencer/todo'), 'utf8').catch(() => '');
+  const rest = await readMark(path.join(gitDir, 'sequencer/todo'));
   if (rest === '') return null;
   return rest.startsWith('revert ') ? 'revert' : 'cherry-pick';
 }
@@ -60,7 +61,7 @@ export async function readGitOperationState(gitDir: string): Promise<GitOperatio
   const kind = await readGitOperationKind(gitDir);
   if (kind === null) return null;
   const readFirst = async (...names: readonly string[]): Promise<string> => {
-    const texts = names.map((name) => readFile(path.join(gitDir, name), 'utf8').catch(() => ''));
+    const texts = names.map((name) => readMark(path.join(gitDir, name)));
     return (await Promise.all(texts)).join('').trim();
   };
   const [head, aside] = await Promise.all([

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { replaceFile } from '../../files/replace-file.ts';
 import { doesGitList } from '../ask-git.ts';
 import { isGitAtWork } from '../git-processes.ts';
+import { readMark } from './read-mark.ts';
 
 /** How long others may take to end, such as reads of the user's terminal. */
 const PATIENCE_MS = 2_000;
@@ -32,7 +33,7 @@ function isStopped(gitDir: string): boolean {
  */
 export async function repeatInterruptedCommit(topLevel: string, gitDir: string): Promise<void> {
   const [todo, done] = ['git-rebase-todo', 'done'].map((name) => path.join(gitDir, 'rebase-merge', name));
-  const commands = (await readFile(done!, 'utf8').catch(() => '')).trimEnd().split('\n');
+  const commands = (await readMark(done!)).trimEnd().split('\n');
   const last = commands.pop() ?? '';
   if (isStopped(gitDir) || !COMMIT_COMMAND.test(last)) return;
   if (await doesGitList(topLevel, ['diff', '--name-only', '--ignore-submodules', '-z', 'HEAD'])) {
