@@ -16,7 +16,7 @@ export function formatJson(text: string): string {
   let spaces = 0;
   function newLine(): string {
     spaces += depth * 2;
-    return `\n${'  '.repeat(depth)}`;
+    return spaces > MAX_SPACES ? '' : `\n${'  '.repeat(depth)}`;
   }
   const formatted = tokens.map((token, index) => {
     if (token === ',') return `,${newLine()}`;
