@@ -1,4 +1,4 @@
-import { startBrowser, type BrowserSetup } from './browser-process.ts';
+import { startBrowser, type BrowserProcess, type BrowserSetup } from './browser-process.ts';
 import { startController, type Controller } from './controller.ts';
 import { evaluate, type DevToolsSession } from './devtools-connection.ts';
 import { NOWHERE } from './page-server.ts';
@@ -27,7 +27,7 @@ export interface BrowserEngine {
   openWindow(): Promise<BlankWindow>;
   /** A page that no window shows. Nothing that it stores outlives it, and nobody shares it. */
   openHidden(): Promise<BlankPage>;
-  close(): Promise<void>;
+  close: BrowserProcess['close'];
 }
 
 /** Completes as soon as the browser answers. Its controller, which later windows need, may still be starting. */

@@ -12,8 +12,8 @@ export interface BrowserProcess {
   readonly devTools: DevToolsConnection;
   /** With its exit code; null when it was killed, or never ran. */
   readonly exited: Promise<number | null>;
-  /** Asks no page. Completes when the process has ended. */
-  close(): Promise<void>;
+  /** Asks no page. Completes when the process has ended, and answers whether it has written what its pages have stored. */
+  close(): Promise<boolean>;
 }
 
 export interface BrowserSetup {
@@ -93,11 +93,12 @@ function spawnBrowser(setup: BrowserSetup): { browser: BrowserProcess; lastWords
   const [, , , toBrowser, fromBrowser] = child.stdio;
   const devTools = createDevToolsConnection(toBrowser as Writable, fromBrowser as Readable);
 
-  async function close(): Promise<void> {
+  async function close(): Promise<boolean> {
     devTools.browser.send('Browser.close').catch(() => {}); // it may have ended already
     const timer = setTimeout(() => child.kill('SIGKILL'), END_MS);
-    await exited;
+    const code = await exited;
     clearTimeout(timer);
+    return code === 0;
   }
 
   return {

@@ -188,7 +188,7 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   async function endProcess(): Promise<void> {
     claim?.close();
     await sharedItems?.close();
-    await engine?.close();
+    if (await engine?.close()) sharedItems?.forget();
     await server?.close();
     process.exit(0);
   }

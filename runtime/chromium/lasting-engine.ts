@@ -7,7 +7,8 @@ import { createDeathCount } from './repeated-deaths.ts';
 export interface LastingEngine {
   /** The one that runs, or the one that is being started. */
   current(): Promise<BrowserEngine>;
-  close(): Promise<void>;
+  /** Answers whether the browser has written what its pages have stored. */
+  close(): Promise<boolean>;
 }
 
 interface EngineUser {
@@ -50,7 +51,7 @@ export function startLastingEngine(setup: Promise<BrowserSetup>, user: EngineUse
     async close() {
       closing = true;
       const engine = await current.catch(() => null);
-      await engine?.close();
+      return (await engine?.close()) ?? false;
     },
   });
 }

@@ -24,7 +24,13 @@ test('what windows have shared outlives application and browser, until that has 
   endBrowser('Crashed');
   expect(restored()).toEqual([['draft', 'Sow the beans']]);
 
+  items.change('draft', 'Sow the peas');
   await items.close();
+  expect(restored()).toEqual([['draft', 'Sow the peas']]);
   endBrowser('Normal');
+  expect(restored()).toEqual([]);
+
+  endBrowser('Crashed'); // as one says for ever that has died once
+  items.forget();
   expect(restored()).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, statSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 
@@ -12,8 +12,10 @@ export interface SharedItems {
   /** Those that no page has changed since: a window that opens gets them back. It finds the others there, and newer ones. */
   listMissing(): readonly (readonly [key: string, value: string | null])[];
   change(key: string, value: string | null): void;
-  /** From now on the browser writes it alone. To be called before that ends. */
+  /** Writes what is not on the disk yet, and no more from then on. To be called before the browser is closed. */
   close(): Promise<void>;
+  /** The browser has ended as it should: it has all of it, also what has changed since. */
+  forget(): void;
 }
 
 const WRITE_MS = 1_000;
@@ -57,13 +59,20 @@ export function openSharedItems(profileFolder: string): SharedItems {
     },
     async close() {
       isClosed = true;
-      clearTimeout(timer);
+      if (timer !== undefined) {
+        clearTimeout(timer);
+        writing = writing.then(write);
+      }
       await writing;
     },
+    forget: () => rmSync(file, { force: true }),
   });
 }
 
-/** The last thing that the browser writes is that it has ended well. Then it has all of it, and this file may be older. */
+/**
+ * A browser also ends well when the application dies, and the last thing that it writes is that it has. Then it has all of
+ * it, and this file may be older. After a death of its own it says so no more.
+ */
 function endedWell(profileFolder: string, file: string): boolean {
   const preferences = path.join(profileFolder, 'Default', 'Preferences');
   const { profile } = (readJson(preferences) ?? {}) as { profile?: { exit_type?: string } };
