@@ -92,7 +92,18 @@ test('a note shows the pictures of its project, and each new state of them', asy
       `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="20" />`,
     );
   drawRose(40);
-  writeFileSync(path.join(project, 'notes.md'), '![](my%20pictures/rose.svg) ![[rose.svg]]\n');
+  const copies = Array.from(
+    { length: 9 },
+    (_, index) => `<g id="g${index + 1}">${`<use href="#g${index}"/>`.repeat(10)}</g>`,
+  );
+  writeFileSync(
+    path.join(project, 'endless.svg'),
+    `<svg xmlns="http://www.w3.org/2000/svg"><g id="g0"><path d="M0 0h9"/></g>${copies.join('')}</svg>`,
+  );
+  writeFileSync(
+    path.join(project, 'notes.md'),
+    '![](my%20pictures/rose.svg) ![[rose.svg]] ![](endless.svg)\n',
+  );
   const application = await startApplication({ arguments: [project] });
   const page = await application.window();
   await page.getByRole('treeitem', { name: 'notes' }).click();
@@ -103,4 +114,8 @@ test('a note shows the pictures of its project, and each new state of them', asy
   await expect.poll(widths).toEqual([40, 40]);
   drawRose(60);
   await expect.poll(widths).toEqual([60, 60]);
+
+  await page.getByText('Picture can’t be shown: ').waitFor();
+  await page.getByRole('treeitem', { name: 'endless' }).click();
+  await page.getByText('MarroVek can’t show this picture').waitFor();
 });

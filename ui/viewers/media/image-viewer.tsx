@@ -1,6 +1,12 @@
-import type { ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
-import { MediaSurface, ResourcePreviewState, type ResourceViewerProps } from './resource-preview-state.tsx';
+import { isEndlessPicture } from './endless-picture.ts';
+import {
+  MediaSurface,
+  ResourcePreviewState,
+  type MediaReport,
+  type ResourceViewerProps,
+} from './resource-preview-state.tsx';
 
 /** So much higher than wide: a whole page of the web, which nobody can read when it is fitted into the pane. */
 const LONG_PICTURE = 3;
@@ -10,24 +16,38 @@ export function ImageResourceViewer(props: ResourceViewerProps): ReactNode {
     <ResourcePreviewState {...props} kind="image">
       {(fileUrl) => (
         <MediaSurface {...props} kind="image" fileUrl={fileUrl}>
-          {({ isReady, onReady, onFailure }) => (
-            <img
-              key={fileUrl}
-              src={fileUrl}
-              alt={props.document.name}
-              decoding="async"
-              hidden={!isReady}
-              onLoad={({ currentTarget }) => {
-                const { naturalWidth: width, naturalHeight: height } = currentTarget;
-                if (isTooLargeToDraw({ width, height })) onFailure();
-                else void showWhole(currentTarget, onReady);
-              }}
-              onError={onFailure}
-            />
-          )}
+          {(report) => <Picture key={fileUrl} fileUrl={fileUrl} name={props.document.name} {...report} />}
         </MediaSurface>
       )}
     </ResourcePreviewState>
+  );
+}
+
+interface PictureProps extends Pick<MediaReport, 'isReady' | 'onReady' | 'onFailure'> {
+  readonly fileUrl: string;
+  readonly name: string;
+}
+
+function Picture({ fileUrl, name, isReady, onReady, onFailure }: PictureProps): ReactNode {
+  const image = useRef<HTMLImageElement>(null);
+  const load = useEffectEvent(async () => {
+    if (await isEndlessPicture(fileUrl)) onFailure();
+    else if (image.current) image.current.src = fileUrl;
+  });
+  useEffect(() => void load(), []);
+  return (
+    <img
+      ref={image}
+      alt={name}
+      decoding="async"
+      hidden={!isReady}
+      onLoad={({ currentTarget }) => {
+        const { naturalWidth: width, naturalHeight: height } = currentTarget;
+        if (isTooLargeToDraw({ width, height })) onFailure();
+        else void showWhole(currentTarget, onReady);
+      }}
+      onError={onFailure}
+    />
   );
 }
 

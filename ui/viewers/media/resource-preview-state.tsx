@@ -70,7 +70,7 @@ interface MediaSurfaceProps extends ResourceUnavailableProps {
   readonly children: (report: MediaReport) => ReactNode;
 }
 
-interface MediaReport {
+export interface MediaReport {
   readonly isReady: boolean;
   readonly onReady: () => void;
   readonly onFailure: () => void;

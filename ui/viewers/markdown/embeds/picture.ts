@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
+import { isEndlessPicture } from '../../media/endless-picture.ts';
 import { commitEditorLayout } from '../../surface/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';
@@ -69,6 +70,9 @@ export function showMarkdownPicture(
     image.decoding = 'async';
     image.referrerPolicy = 'no-referrer';
     image.draggable = false;
+    const isEndless = await isEndlessPicture(url);
+    if (latest !== image) return;
+    if (isEndless) return fail('pictureUnreadable');
     const isLoaded = await new Promise<boolean>((resolve) => {
       image.addEventListener('load', () => resolve(true), { once: true });
       image.addEventListener('error', () => resolve(false), { once: true });

@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view';
+import { isEndlessPicture } from '../../../media/endless-picture.ts';
 import { followMarkdownAsset } from '../../embeds/asset-broker.ts';
 import {
   getKnownPictureSize,
@@ -23,11 +24,12 @@ export function loadHtmlMedia(view: EditorView, media: readonly HtmlMedia[], sig
     }
     const follow = (kind: 'image' | 'video', name: 'src' | 'poster') => {
       const href = safe.sources[name];
-      const show = (url: string | null) => {
-        if (url === null) element.removeAttribute(name);
+      const load = async (url: string | null) => {
+        if (url === null || (await isEndlessPicture(url))) element.removeAttribute(name);
         else element.setAttribute(name, url);
         if (name === 'src') element.closest('video')?.load();
       };
+      const show = (url: string | null) => void load(url);
       if (href) followMarkdownAsset(view, { kind, href, referenceKind: 'markdown-path', signal, show });
     };
     follow('video', 'src');

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { unfoldsWithoutEnd } from './endless-picture.ts';
+
+const draw = (content: string): string =>
+  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`;
+
+/** Each part has ten elements that refer to the one before. */
+const nest = (depth: number, makePart: (id: string, before: string) => string): string =>
+  draw(Array.from({ length: depth }, (_, index) => makePart(`p${index + 1}`, `p${index}`)).join(''));
+
+const ten = (element: string): string => element.repeat(10);
+const copies = (id: string, before: string) => `<g id="${id}">${ten(`<use href="#${before}"/>`)}</g>`;
+
+test.each<[string, (id: string, before: string) => string]>([
+  ['copies', copies],
+  ['copies of an older kind', (id, before) => copies(id, before).replaceAll('href', 'xlink:href')],
+  ['masks', (id, before) => `<mask id="${id}">${ten(`<rect mask="url(#${before})"/>`)}</mask>`],
+  [
+    'patterns',
+    (id, before) => `<pattern id="${id}">${ten(`<a style="fill: url('#${before}')"/>`)}</pattern>`,
+  ],
+  [
+    'clips by class',
+    (id, before) =>
+      `<style>@media all{.x,.${id}{clip-path:url(#${before})}}</style><clipPath id="${id}">${ten(`<rect class="${id}"/>`)}</clipPath>`,
+  ],
+])('%s of copies have no end', (_, makePart) => {
+  expect([3, 9].map((depth) => unfoldsWithoutEnd(nest(depth, makePart)))).toEqual([false, true]);
+});
+
+test.each([
+  ['no picture', 'none', false],
+  ['one that refers to itself', draw(`<g id="a">${ten('<use href="#a"/>')}</g>`), false],
+  [
+    'many copies of one part',
+    draw(`<g id="a">${ten('<b/>')}</g>${'<use href="#a"/>'.repeat(20_000)}`),
+    false,
+  ],
+  [
+    'copies without number in each other',
+    nest(50_000, (id, before) => `<use id="${id}" href="#${before}"/>`),
+    true,
+  ],
+])('%s: %#', (_, svg, isEndless) => {
+  expect(unfoldsWithoutEnd(svg)).toBe(isEndless);
+});

@@ -1,0 +1,73 @@
+/** To draw so many takes longer than a window may stand still. */
+const MOST_ELEMENTS = 1_000_000;
+
+/**
+ * Parts of an SVG picture can refer to each other: ten copies of a group that has ten copies of another one, and so on.
+ * So a file of 2 KB can stop the window. To be asked before the picture is loaded.
+ */
+export async function isEndlessPicture(url: string): Promise<boolean> {
+  if (!/^marrovek-local:.*\.svg$/i.test(url)) return false;
+  const text = await fetch(url).then(
+    (response) => response.text(),
+    () => '', // whoever shows the picture hears of it
+  );
+  return unfoldsWithoutEnd(text);
+}
+
+/** Counts what would be drawn: each part as often as others refer to it. */
+export function unfoldsWithoutEnd(svg: string): boolean {
+  const picture = new DOMParser().parseFromString(svg, 'image/svg+xml');
+  const classes = readClasses(picture);
+  const counts = new Map<Element, number>();
+
+  function count(element: Element): number {
+    const known = counts.get(element);
+    if (known !== undefined) return known;
+    counts.set(element, 1); // the browser leaves out what refers to itself
+    const references = listReferences(element, classes).map((id) => picture.getElementById(id));
+    let sum = 1;
+    for (const part of [...element.children, ...references]) {
+      sum += part ? count(part) : 1;
+      if (sum > MOST_ELEMENTS) throw new RangeError('There are too many elements.');
+    }
+    counts.set(element, sum);
+    return sum;
+  }
+
+  try {
+    count(picture.documentElement);
+    return false;
+  } catch (error) {
+    if (error instanceof RangeError) return true; // also when they lie too deep in each other to be counted
+    throw error;
+  }
+}
+
+type Classes = ReadonlyMap<string, readonly string[]>;
+
+/** The ids that an element names. */
+function listReferences(element: Element, classes: Classes): readonly string[] {
+  const ofClasses = [...element.classList].flatMap((name) => classes.get(name) ?? []);
+  const ofAttributes = Array.from(element.attributes, ({ localName, value }) =>
+    localName === 'href' && value.startsWith('#') ? [value.slice(1)] : listAddressedIds(value),
+  );
+  return [...ofClasses, ...ofAttributes.flat()];
+}
+
+/** Programs that draw write the styles of a picture as rules for classes. */
+function readClasses(picture: Document): Classes {
+  const classes = new Map<string, readonly string[]>();
+  for (const { textContent } of picture.querySelectorAll('style')) {
+    for (const rule of textContent.split('}')) {
+      const [selector = '', style = ''] = rule.split('{').slice(-2);
+      const ids = listAddressedIds(style);
+      if (ids.length === 0) continue;
+      for (const [, name = ''] of selector.matchAll(/\.([\w-]+)/g)) classes.set(name, ids);
+    }
+  }
+  return classes;
+}
+
+function listAddressedIds(style: string): readonly string[] {
+  return Array.from(style.matchAll(/url\(\s*["']?#([^"')\s]+)/g), ([, id = '']) => id);
+}
