@@ -118,27 +118,28 @@ function mergeCloudHistoryPages(held: CloudHistory, next: CloudHistoryPage): Clo
   if (next.head_commit_id !== held.head_commit_id || next.total !== held.total) {
     throw new CloudHistoryContinuityError('Cloud history page metadata is inconsistent.');
   }
-  const known = new Map(held.commits.map((commit) => [commit.commit_id, commit]));
-  const added = next.commits.filter((commit) => {
-    const before = known.get(commit.commit_id);
-    if (before && before.parent_ids.join() !== commit.parent_ids.join()) {
+  const added = new Map(next.commits.map((commit) => [commit.commit_id, commit]));
+  for (const { commit_id, parent_ids } of held.commits) {
+    const again = added.get(commit_id);
+    if (!again) continue;
+    if (again.parent_ids.join() !== parent_ids.join()) {
       throw new CloudHistoryContinuityError('Cloud history ancestry changed between pages.');
     }
-    return !before;
-  });
-  if (added.length === 0 && next.next_cursor !== null) {
+    added.delete(commit_id);
+  }
+  if (added.size === 0 && next.next_cursor !== null) {
     throw new CloudHistoryContinuityError('Cloud history pagination stopped making progress.');
   }
-  const { rows, walk } = createRows(added, held.labels, held.walk);
-  const arrived = new Set(added.map(({ commit_id }) => commit_id));
+  const commits = [...added.values()];
+  const { rows, walk } = createRows(commits, held.labels, held.walk);
   return {
     ...held,
     next_cursor: next.next_cursor,
     unreadable_commit_ids: [...new Set([...held.unreadable_commit_ids, ...next.unreadable_commit_ids])],
     graph_health: next.graph_health === 'degraded' ? 'degraded' : held.graph_health,
-    commits: [...held.commits, ...added],
+    commits: [...held.commits, ...commits],
     rows: [...held.rows, ...rows],
-    heads: held.heads.filter(({ commitId }) => !arrived.has(commitId ?? '')),
+    heads: held.heads.filter(({ commitId }) => !added.has(commitId ?? '')),
     walk,
   };
 }

@@ -131,7 +131,7 @@ function useSteadyView(
   useLayoutEffect(() => {
     const before = shown.current;
     shown.current = rows;
-    if (top.current === 0) return;
+    if (top.current === 0 || rows[0] === before[0]) return; // older commits come below
     let end = 0;
     const first = before.find((row) => (end += sizeOf(row)) > top.current);
     const index = rows.findIndex(({ id }) => id === first?.id);
