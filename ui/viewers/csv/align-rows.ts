@@ -49,8 +49,9 @@ interface RowPart {
 
 function findChangedRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): readonly RowPart[] {
   const isNear = Math.abs(old.length - next.length) <= MAX_CHANGES;
-  const getSource = ({ source }: CsvModelRow): string => source;
-  const parts = isNear && diffArrays(old.map(getSource), next.map(getSource), { maxEditLength: MAX_CHANGES });
+  // Another program may write each cell in other quotes, and the rows are still the same.
+  const readCells = ({ cells }: CsvModelRow): string => cells.join('\0');
+  const parts = isNear && diffArrays(old.map(readCells), next.map(readCells), { maxEditLength: MAX_CHANGES });
   return (
     parts || [
       { count: old.length, added: false, removed: true },

@@ -16,6 +16,13 @@ test.each([
     'n,v\na,3\nb,4\n',
     'n,v\naa,3\nb,4\n',
   ],
+  [
+    'a row above, and letters in a row whose quotes are gone',
+    'id,n,note\n"1","0",""\n"2","5",""\n',
+    'id,n,note\n"1","0","mine"\n"2","5",""\n',
+    'id,n,note\n9,0,\n1,0,\n2,5,\n',
+    'id,n,note\n9,0,\n"1","0","mine"\n2,5,\n',
+  ],
   ['other line breaks', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'a,1\r\nb,2\r\n', 'a,1\r\nbb,2\r\n'],
   ['a row that both move', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\n', 'c\na\nb\nd\n'],
   ['the same row once more', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\nc\n', 'c\na\nb\nd\nc\n'],
