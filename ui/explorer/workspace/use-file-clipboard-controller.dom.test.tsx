@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import type { Workspace } from '#shared/projects/workspace-record.ts';
@@ -21,10 +22,11 @@ const workspace: Workspace = {
 };
 let controller: FileClipboardController;
 
-function openClipboard(dataPort: DataPort): void {
-  function Controller(): null {
-    controller = useFileClipboardController({ dataPort, workspace, onWorkspaceContentChanged() {} });
-    return null;
+function openClipboard(dataPort: DataPort, onActivateNode: (node: DataNode) => void = () => {}): void {
+  const options = { dataPort, workspace, onActivateNode, onWorkspaceContentChanged() {} };
+  function Controller(): ReactNode {
+    controller = useFileClipboardController(options);
+    return <textarea />;
   }
   render(<Controller />);
 }
@@ -62,4 +64,19 @@ test('each press for a copy makes one, also those that come while others are mad
     inWork.pop()!();
   }
   await vi.waitFor(() => expect(controller.operation).toBe(null));
+});
+
+test('a copy is shown, unless somebody writes in a text by then', async () => {
+  const show = vi.fn();
+  let meanwhile = () => {};
+  const copyNode = async () => {
+    meanwhile();
+    return { path: 'copy' };
+  };
+  openClipboard({ listChildren: async () => [], copyNode }, show);
+  await controller.duplicateNodes([bean]);
+  expect(show).toHaveBeenCalledOnce();
+  meanwhile = () => document.querySelector('textarea')!.focus();
+  await controller.duplicateNodes([bean]);
+  expect(show).toHaveBeenCalledOnce();
 });

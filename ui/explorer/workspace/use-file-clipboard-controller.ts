@@ -115,6 +115,9 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     if (!port) return;
     const token = {};
     const isCurrent = () => running.current === token;
+    const place = document.activeElement;
+    const writesElsewhere = () =>
+      document.activeElement !== place && Boolean(document.activeElement?.matches(':read-write'));
     running.current = token;
     change({
       operation: mode === 'duplicate' ? 'duplicate' : 'paste',
@@ -134,7 +137,8 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
       }
       try {
         const [first] = outcome.destinationNodes;
-        if (first) await options.onActivateNode?.(first);
+        // Whoever has begun to write meanwhile would write on in the copy.
+        if (first && !writesElsewhere()) await options.onActivateNode?.(first);
       } finally {
         options.onWorkspaceContentChanged();
       }
