@@ -171,6 +171,18 @@ test.skipIf(!claudeProgram)(
   },
 );
 
+test.skipIf(!claudeProgram)('Claude Code asks also while it only plans', async () => {
+  const { program, workspaceRoot } = await prepareClaude((index) =>
+    index === 0 ? { tool: { name: 'Bash', input: { command: 'touch a' } } } : { text: 'Planned.' },
+  );
+  const { adapter, open, ended, decide } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+  await open(null, choices);
+  const prompt = { prompt: 'Plan', clientUserMessageId: crypto.randomUUID(), references: [] };
+  await adapter.startTurn({ ...prompt, ...choices, mode: 'plan' });
+  expect(await decide('decline')).toMatchObject({ command: 'touch a' });
+  await ended();
+});
+
 test.skipIf(!claudeProgram)(
   'Claude Code stops while it waits for an answer, and speaks up when a command in the background has ended',
   async () => {

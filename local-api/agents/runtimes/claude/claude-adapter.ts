@@ -44,6 +44,8 @@ const ARGUMENTS = [
   '--permission-prompt-tool=stdio',
   // The settings of a project can name programs to run, and whoever opens it has not read them.
   '--setting-sources=user',
+  // While it plans, it would otherwise decide by itself which commands may run.
+  '--settings={"useAutoModeDuringPlan":false}',
 ];
 const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
