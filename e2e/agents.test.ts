@@ -208,6 +208,21 @@ test('a prompt that had to wait and cannot be sent says why, and comes back whol
   await window.getByRole('button', { name: 'Remove photo.png' }).waitFor();
 });
 
+test('whoever takes a prompt back while the agent asks something writes on in it', async () => {
+  const home = makeTestFolder();
+  installOpenCode(home);
+  const { window, field } = await talkTo('OpenCode', home, makeTestFolder());
+  await field.fill('run rm -rf build');
+  await window.keyboard.press('Enter');
+  await window.getByRole('button', { name: 'Deny' }).waitFor();
+  await field.fill('Then');
+  await window.keyboard.press('Enter');
+  await window.getByRole('button', { name: 'Take back and change' }).click();
+  await field.and(window.locator(':focus')).waitFor();
+  await window.keyboard.type(' rest');
+  await expect.poll(() => field.textContent()).toBe('Then rest');
+});
+
 test('the built-in agent works with a model that the user has connected', async () => {
   const project = makeTestFolder();
   const write = { name: 'write', arguments: { path: 'notes/a.md', content: 'Sow the beans.' } };

@@ -160,7 +160,8 @@ export function ConversationPane({
             if (copy) openItem(item.kind, runtimeId, copy.target);
           }
         : null,
-      takeBack: (prompt: AgentPrompt) => void conversation.takeBack(prompt),
+      takeBack: (prompt: AgentPrompt) =>
+        void conversation.takeBack(prompt).then(() => setFocusRequest((request) => request + 1)),
       pictureUrl: conversation.references.previewUrl,
       openLink: (address: string) => void desktop.openExternalUrl(address).catch(() => {}),
       fileOpener(path: string) {
