@@ -156,6 +156,20 @@ test('a folder whose project was deleted can be disconnected from it', async () 
   await expect.element(button('Disconnect')).not.toBeInTheDocument();
 });
 
+test('whoever may only read a project can still part their folder from it', async () => {
+  const project = { ...cloudProject, capabilities: [] };
+  const target = { kind: 'project_root', project_id: project.id };
+  await showCloudDialog({
+    answers: {
+      'POST /projects/project-1/repository-context': { project, target },
+      'GET /projects/project-1': project,
+    },
+    desktop: { services: ['cloud-account', 'git'] },
+  });
+  await expect.element(button('Disconnect')).toBeVisible();
+  expect(button('Project settings').elements()).toEqual([]);
+});
+
 test('of two projects to which a folder leads, its user keeps one', async () => {
   const remotes = ['project-1', 'project-2'].map((name) => {
     const address = `http://localhost:4870/git/${name}.git`;

@@ -14,6 +14,8 @@ import { CloudTime } from '../answers/cloud-time.tsx';
 import { useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
+import { ConnectAgain } from '../project-settings/connect-again.tsx';
+import { RemoveCloudRemote } from '../project-settings/remove-cloud-remote.tsx';
 import { CloudOverviewFact, CloudRepositoryPathFact, CloudStorageMeter } from './cloud-overview-facts.tsx';
 import { CloudOverviewFileList } from './cloud-overview-file-list.tsx';
 import './cloud-overview.css';
@@ -21,12 +23,8 @@ import { readRecentChanges } from './recent-changes.ts';
 import { computeCloudStorageUsage } from './storage-usage.ts';
 
 /** What the project holds, and how it can be reached. */
-export function CloudProjectOverview({
-  projectId,
-  workspace,
-  may,
-  onShow,
-}: CloudProjectPageProps): ReactNode {
+export function CloudProjectOverview(page: CloudProjectPageProps): ReactNode {
+  const { projectId, workspace, may, onShow } = page;
   const { t, formatNumber, getCollator } = useLocalization();
   const project = useCloudAnswer(getCloudProject(projectId));
   const dashboard = useCloudAnswer(getCloudProjectDashboard(projectId));
@@ -43,12 +41,13 @@ export function CloudProjectOverview({
   const lastChange = Math.max(updatedAt, changes.value?.newest ?? 0);
   const isActive = ({ accessPoint }: CloudAccessRow) => accessPoint.status.kind === 'ready';
   const connections = access.value && buildCloudAccessCatalog(access.value).filter(isActive).length;
+  const canManage = may('project.settings.manage');
   return (
     <CloudPage
       title={project.value?.name || workspace.name}
       answers={[project, dashboard, tree, changes, identity, access]}
       actions={
-        may('project.settings.manage') && (
+        canManage && (
           <IconButton
             label={t('cloud.route.settings.label')}
             icon={<Settings size={15} strokeWidth={1.75} aria-hidden />}
@@ -87,6 +86,13 @@ export function CloudProjectOverview({
           />
         )}
       </CloudAnswered>
+      {/* Others find this in the settings. Nobody needs a right to part their own folder from the project. */}
+      {!canManage && (
+        <>
+          <ConnectAgain {...page} />
+          <RemoveCloudRemote {...page} />
+        </>
+      )}
     </CloudPage>
   );
 }

@@ -39,7 +39,8 @@ export function CloudPublishOffer({
   const organizations = useCloudOrganizations('explicit', folder.request?.organizationId);
   const { answer, organization } = organizations;
   const isOffline = useIsOffline();
-  const [isAsking, setIsAsking] = useState(false);
+  /** An agent may switch to another branch meanwhile. Whoever agrees has not been asked about that one. */
+  const [askedBranch, setAskedBranch] = useState<string | null>(null);
   const { failure, notice, request } = folder;
   /** Another organization may take it. */
   const isPast = failure?.code === 'PERMISSION_DENIED' && organization?.id !== request?.organizationId;
@@ -52,7 +53,7 @@ export function CloudPublishOffer({
     : t('cloud.initialize.offerAnywhere');
 
   function publish(): void {
-    setIsAsking(false);
+    setAskedBranch(null);
     void publishing.publish(workspace.path, {
       organizationId: organization!.id,
       projectName: workspace.name,
@@ -101,7 +102,7 @@ export function CloudPublishOffer({
         leadingIcon={<CloudUpload size={14} strokeWidth={1.75} />}
         aria-haspopup="dialog"
         disabled={obstacle !== null || organization === null || isOffline}
-        onClick={() => setIsAsking(true)}
+        onClick={() => setAskedBranch(branch)}
       >
         {t('cloud.initialize.enableGitAndPublish')}
       </Button>
@@ -112,7 +113,7 @@ export function CloudPublishOffer({
           onRemoved={() => void publishing.read(workspace.path)}
         />
       )}
-      {isAsking && (
+      {askedBranch === branch && (
         <ConfirmDialog
           question={t('cloud.initialize.title', { project: bidiIsolate(workspace.name) })}
           detail={
@@ -122,7 +123,7 @@ export function CloudPublishOffer({
           }
           confirmLabel={t('cloud.initialize.enableGitAndPublish')}
           onConfirm={publish}
-          onCancel={() => setIsAsking(false)}
+          onCancel={() => setAskedBranch(null)}
         />
       )}
     </CloudLanding>

@@ -58,6 +58,10 @@ test('a folder is published where it was meant to go, once, and goes on where it
   await expect.element(button('Publish')).toBeDisabled();
   await page.getByRole('combobox', { name: 'Organization' }).selectOptions('Village council');
   await button('Publish').click();
+  await expect.element(question).toBeVisible();
+  cloud.changeGit({ branch: 'diary' }); // nobody has agreed to publish that
+  await expect.element(question).not.toBeInTheDocument();
+  await button('Publish').click();
   await userEvent.dblClick(question.getByRole('button', { name: 'Publish' }));
 
   await expect.element(page.getByText(/begins in a folder above/)).toBeVisible();
@@ -71,7 +75,7 @@ test('a folder is published where it was meant to go, once, and goes on where it
   cloud.changeGit({ remotes: [{ name: 'marrovek', fetchUrl: remote, pushUrl: remote, branches: [] }] });
   await expect.element(page.getByText('Seed list.csv')).toBeVisible();
   expect(asked).toMatchObject([
-    { organizationId: 'org-2', confirmedFolder: null },
+    { organizationId: 'org-2', sourceBranch: 'diary', confirmedFolder: null },
     { organizationId: 'org-2', confirmedFolder: 'Farm' },
     { operationId: 'operation-1', action: 'retry-push', confirmedFolder: 'Farm' },
   ]);
