@@ -14,7 +14,6 @@ import { CloudTime } from '../answers/cloud-time.tsx';
 import { useCloudAnswer } from '../answers/cloud.ts';
 import type { CloudProjectPageProps } from '../dialog/cloud-page-props.ts';
 import { CloudAnswered, CloudPage } from '../dialog/cloud-page.tsx';
-import { ConnectAgain } from '../project-settings/connect-again.tsx';
 import { RemoveCloudRemote } from '../project-settings/remove-cloud-remote.tsx';
 import { CloudOverviewFact, CloudRepositoryPathFact, CloudStorageMeter } from './cloud-overview-facts.tsx';
 import { CloudOverviewFileList } from './cloud-overview-file-list.tsx';
@@ -86,13 +85,8 @@ export function CloudProjectOverview(page: CloudProjectPageProps): ReactNode {
           />
         )}
       </CloudAnswered>
-      {/* Others find this in the settings. Nobody needs a right to part their own folder from the project. */}
-      {!canManage && (
-        <>
-          <ConnectAgain {...page} />
-          <RemoveCloudRemote {...page} />
-        </>
-      )}
+      {/* Others find it in the settings. Nobody needs a right to part their own folder from the project. */}
+      {!canManage && <RemoveCloudRemote {...page} />}
     </CloudPage>
   );
 }
