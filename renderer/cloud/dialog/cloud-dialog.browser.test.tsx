@@ -134,6 +134,21 @@ test('whoever is signed out is led through the browser, and to the project', asy
   await expect.element(page.getByText(/signed in to localhost:1 as/)).toBeVisible();
 });
 
+test('whoever unlocks the keyring is signed in again without the browser', async () => {
+  const startCloudOAuth = vi.fn(async () => ({ ok: true }));
+  const locked = Object.assign(new Error('Locked.'), { code: 'SECURE_STORAGE_UNAVAILABLE' });
+  const restoreCloudSession = vi.fn().mockRejectedValueOnce(locked);
+  const cloud = await showCloudDialog({ session: null, desktop: { startCloudOAuth, restoreCloudSession } });
+  await expect.element(page.getByText(/keyring is missing or locked/)).toBeVisible();
+  restoreCloudSession.mockImplementationOnce(async () => {
+    cloud.signIn(ada);
+    return ada;
+  });
+  await button('Sign in with the browser').click();
+  await expect.element(page.getByRole('heading', { name: 'Meadow guide' })).toBeVisible();
+  expect(startCloudOAuth).not.toHaveBeenCalled();
+});
+
 test('a project that may not be seen says so, and another account is only taken after a question', async () => {
   await showCloudDialog({
     answers: { 'POST /projects/project-1/repository-context': () => Promise.reject(cloudFailure(403)) },

@@ -38,6 +38,8 @@ export function useCloudSignIn(
   async function signIn(): Promise<void> {
     if (apiBase === null) return;
     setProgress({ ...IDLE, busy: 'signin' });
+    // The keyring was locked. Once it is open, whoever is signed in need not do so again.
+    if (failure && (await desktop.restoreCloudSession({ apiBaseUrl: apiBase }).catch(() => null))) return;
     const result = await desktop.startCloudOAuth({ apiBaseUrl: apiBase }).then(
       () => ({ notice: t('settings.account.message.finishInBrowser') }),
       (reason: unknown) => ({ error: explainFailure(reason, t) || t('settings.account.error.signInStart') }),
