@@ -131,6 +131,27 @@ test('entries are renamed and deleted with the keyboard alone', async () => {
   await expectFiles('aster.txt');
 });
 
+test('two documents come side by side with the keyboard alone', async () => {
+  const { window, row } = await openGarden();
+  const split = async (name: string) => {
+    await window.locator(`[data-editor-label="${name}"] .desktop-editor-pane-handle`).press('Enter');
+    await window.getByRole('menuitem', { name: 'Split pane' }).press('Enter');
+  };
+  await row('beans.txt').press('Enter');
+  await split('beans.txt');
+  await window.keyboard.press('ArrowDown');
+  await window.locator('[data-editor-label="kale.txt"]').waitFor();
+
+  await window.getByRole('separator', { name: 'Resize the file list' }).press('Home');
+  await row('beans.txt').waitFor({ state: 'detached' });
+  await split('kale.txt');
+  await window.getByRole('button', { name: 'Files' }).press('Enter');
+  await row('peas.txt').press('Enter');
+  for (const name of ['beans.txt', 'kale.txt', 'peas.txt']) {
+    await window.locator(`[data-editor-label="${name}"]`).waitFor();
+  }
+});
+
 test('the Delete key means what is marked, not the row that was taken out last', async () => {
   const { window, row, expectFiles } = await openGarden();
   await row('beans.txt').click();

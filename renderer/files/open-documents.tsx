@@ -73,6 +73,11 @@ export function OpenDocuments({
       />
     );
   };
+  const splitPane = (paneId: string): void => {
+    editors.splitPane(paneId, 'horizontal', 'second');
+    // The Tab key would lead there through the old pane, which opens the next document then.
+    document.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')?.focus();
+  };
   return (
     <>
       {external.failure !== null && (
@@ -90,6 +95,7 @@ export function OpenDocuments({
         emptySlot={emptySlot}
         onOpenExternal={(path) => void external.open(path)}
         onClosePane={editors.closePane}
+        onSplitPane={splitPane}
         onFocusPane={onFocusPane}
         onMovePane={editors.movePane}
         onResizeSplit={editors.resizeSplit}

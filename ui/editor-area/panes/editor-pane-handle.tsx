@@ -7,7 +7,7 @@ import type { EditorPaneMove } from './use-editor-pane-move-drag.ts';
 
 export interface EditorPaneHandleProps extends Omit<
   EditorPaneMenuProps,
-  'anchorRef' | 'open' | 'onCloseMenu' | 'onClosePane'
+  'anchorRef' | 'open' | 'onCloseMenu' | 'onClosePane' | 'onSplitPane'
 > {
   readonly pane: EditorPaneLayoutLeaf;
   readonly paneCount: number;
@@ -16,6 +16,7 @@ export interface EditorPaneHandleProps extends Omit<
   /** Called with the pane whose menu opens; null closes the menu. */
   readonly onActionsPaneChange: (paneId: string | null) => void;
   readonly onClose: () => void;
+  readonly onSplit: () => void;
 }
 
 /**
@@ -29,6 +30,7 @@ export function EditorPaneHandle({
   actionsOpen,
   onActionsPaneChange,
   onClose,
+  onSplit,
   ...menu
 }: EditorPaneHandleProps): ReactNode {
   const { editorLabel } = menu;
@@ -81,6 +83,7 @@ export function EditorPaneHandle({
         open={actionsOpen}
         onCloseMenu={() => onActionsPaneChange(null)}
         onClosePane={onClose}
+        onSplitPane={onSplit}
       />
     </div>
   );

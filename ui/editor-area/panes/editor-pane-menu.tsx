@@ -1,4 +1,4 @@
-import { ExternalLink, Search, X } from 'lucide-react';
+import { Columns2, ExternalLink, Search, X } from 'lucide-react';
 import type { KeyboardEvent, ReactNode, RefObject } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -19,6 +19,7 @@ export interface EditorPaneMenuProps {
   readonly menuContribution: EditorPaneMenuContribution | null;
   readonly onCloseMenu: () => void;
   readonly onClosePane: () => void;
+  readonly onSplitPane: () => void;
   readonly onOpenExternal: (() => void) | null;
 }
 
@@ -43,8 +44,14 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       icon: ExternalLink,
       run: onOpenExternal,
     },
+    editorLabel !== null && {
+      id: 'split',
+      label: t('editor.panes.splitPane'),
+      icon: Columns2,
+      run: props.onSplitPane,
+    },
     { id: 'close', label: t('editor.panes.closePane'), icon: X, run: props.onClosePane },
-  ].filter((action) => action !== null);
+  ].filter((action) => action !== null && action !== false);
 
   return (
     <AnchoredMenu
@@ -59,8 +66,7 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       preferredWidth={editorPaneMenuWidth({
         segmentedControl: segmented,
         hasSecondaryActions: others.length > 0,
-        hasFind: findCommand !== null,
-        hasExternalOpen: onOpenExternal !== null,
+        buttons: actions.length,
       })}
       preferredMaxHeight={EDITOR_PANE_MENU_MAX_HEIGHT}
       ariaLabel={
@@ -94,16 +100,13 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
 function editorPaneMenuWidth({
   segmentedControl,
   hasSecondaryActions,
-  hasFind,
-  hasExternalOpen,
+  buttons,
 }: {
   readonly segmentedControl: EditorPaneMenuSegmentedControl | undefined;
   readonly hasSecondaryActions: boolean;
-  readonly hasFind: boolean;
-  readonly hasExternalOpen: boolean;
+  readonly buttons: number;
 }): number {
   if (hasSecondaryActions) return 220;
-  const buttons = 1 + Number(hasFind) + Number(hasExternalOpen);
   return buttons * 32 + (segmentedControl ? 22 + segmentedControl.options.length * 31 : 12);
 }
 

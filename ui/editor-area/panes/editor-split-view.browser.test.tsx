@@ -31,6 +31,7 @@ function openTwo() {
             )
           }
           onClosePane={(id) => setState(transitions.closePane(state, id))}
+          onSplitPane={(id) => setState(transitions.splitPane(state, id, 'horizontal', 'second'))}
           onFocusPane={(id) => setState((known) => transitions.focusPane(known, id))}
           onMovePane={(...move) => setState(transitions.movePane(state, ...move))}
           onResizeSplit={(...size) => setState(transitions.resizeSplit(state, ...size))}

@@ -15,6 +15,8 @@ interface EditorSplitViewProps extends CommonEditorPaneProps {
   readonly editorGroup: EditorGroupState;
   readonly layout: EditorPaneLayoutState;
   readonly onClosePane: (paneId: string) => void;
+  /** Puts an empty pane beside it, where the next document opens. */
+  readonly onSplitPane: (paneId: string) => void;
   readonly onMovePane: EditorWorkbench['movePane'];
   readonly onResizeSplit: (splitId: string, ratio: number) => void;
 }
@@ -27,6 +29,7 @@ export function EditorSplitView({
   editorGroup,
   layout,
   onClosePane,
+  onSplitPane,
   onMovePane,
   onResizeSplit,
   ...common
@@ -51,6 +54,11 @@ export function EditorSplitView({
     const active = area.current?.querySelector<HTMLElement>('.desktop-editor-pane[data-active]');
     const handle = active?.querySelector<HTMLElement>('.desktop-editor-pane-handle'); // an empty pane alone has none
     if (active) focusPlace(handle ?? active);
+  };
+
+  const splitPane = (paneId: string): void => {
+    flushSync(() => setMenuPaneId(null)); // gives the focus back to this pane, which makes it the active one
+    onSplitPane(paneId);
   };
 
   return (
@@ -83,6 +91,7 @@ export function EditorSplitView({
             actionsOpen={pane.id === menuPaneId}
             onActionsPaneChange={setMenuPaneId}
             onClose={() => closePane(pane.id)}
+            onSplit={() => splitPane(pane.id)}
           />
         );
         return host && createPortal(view, host, pane.id);
