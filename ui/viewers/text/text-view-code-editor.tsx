@@ -77,16 +77,21 @@ export function TextViewCodeEditor(props: TextViewCodeEditorProps): ReactNode {
   const codeLanguage = useCodeLanguage(languageKey);
   const label = useTextLabel(props);
   const invitation = t('editor.text.placeholder');
+  const exit = t('editor.text.exit');
   const indentation = useMemo(() => indentLikeText(nodeName), [nodeName]);
   const settings = useMemo(
     () => [
       codeLanguage ?? [],
       indentation,
-      EditorView.contentAttributes.of({ 'aria-label': label, ...(isProse && { lang: locale }) }),
+      EditorView.contentAttributes.of({
+        'aria-label': label,
+        'aria-description': exit,
+        ...(isProse && { lang: locale }),
+      }),
       isProse ? proseLines : [],
       isProse && !readOnly ? placeholder(invitation) : [],
     ],
-    [codeLanguage, indentation, label, locale, isProse, readOnly, invitation],
+    [codeLanguage, indentation, label, exit, locale, isProse, readOnly, invitation],
   );
   const host = useTextView(props, codeEditing, settings);
   return (

@@ -174,7 +174,11 @@ export function MarkdownEditor(props: MarkdownEditorProps): ReactNode {
   const aiEdits = useMemo(() => markdownAiEditExtension(aiEditFile), [aiEditFile]);
   const settings = useMemo(
     () => [
-      EditorView.contentAttributes.of({ 'aria-label': label, lang: language }),
+      EditorView.contentAttributes.of({
+        'aria-label': label,
+        'aria-description': t('editor.text.exit'),
+        lang: language,
+      }),
       readOnly ? [] : placeholder(t('editor.text.placeholder')),
       markdownLocalizationFacet.of(localization),
       markdownOverlayFacet.of(showOverlay),
