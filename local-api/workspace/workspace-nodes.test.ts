@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { mkdir, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -49,6 +49,17 @@ test.runIf(path.sep === '/')('an entry is left out when its path would name anot
   const nodes = await listFolderChildren(root);
   expect(nodes.map((node) => node.path)).toEqual(['docs']);
 });
+
+test.runIf(process.platform === 'linux')(
+  'names that are no valid text never make two of one entry',
+  async () => {
+    await write('b\uFFFD.md', 'readable');
+    for (const byte of [0xfc, 0xe4]) {
+      writeFileSync(Buffer.concat([Buffer.from(`${root}/b`), Buffer.from([byte]), Buffer.from('.md')]), '');
+    }
+    expect(await listFolderChildren(root)).toMatchObject([{ name: 'b\uFFFD.md', preview: 'readable' }]);
+  },
+);
 
 test.each([
   ['twenty lines', '\n  line \r\n'.repeat(20), 'line\n'.repeat(8).trim(), '\n  line \r\n'.repeat(20)],

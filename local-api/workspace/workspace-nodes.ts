@@ -103,6 +103,7 @@ export async function findNames(
   most: number,
 ): Promise<{ readonly names: readonly Dirent[]; readonly moreFollow: boolean }> {
   const names: Dirent[] = [];
+  const unreadable = new Set<string>();
   let hasTemporary = false;
   for await (const entry of await opendir(folder, { bufferSize: NAMES_PER_CALL })) {
     // A backslash separates in every path: the entry could not be named, and its path would name another one.
@@ -111,6 +112,9 @@ export async function findNames(
       hasTemporary = true;
       continue;
     }
+    // Names from old archives are often no valid text, and then read alike. Each may stand in a list only once.
+    if (unreadable.has(entry.name)) continue;
+    if (entry.name.includes('\uFFFD')) unreadable.add(entry.name);
     names.push(entry);
     if (names.length === MAX_NAMES_PER_FOLDER) break;
   }
