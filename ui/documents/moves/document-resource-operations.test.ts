@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { FileContent } from '../../core/data-node.ts';
+import type { DataNode, FileContent } from '../../core/data-node.ts';
 import { openText } from '../../fixtures/open-text.ts';
 import type { EditedText } from '../open-document.ts';
 import { endOpenDocuments, getOpenDocuments, openDocument } from '../open-documents.ts';
@@ -15,6 +15,7 @@ afterEach(() => endOpenDocuments(getOpenDocuments()));
 
 /** A drive that can be pulled out. */
 function plugIn(files: Record<string, string>) {
+  const describe = (path: string): DataNode => ({ id: path, name: path, path, type: 'text' });
   const drive = { isThere: true, files };
   const touch = async <Value>(work: () => Value): Promise<Value> => {
     const value = work();
@@ -22,9 +23,8 @@ function plugIn(files: Record<string, string>) {
     return value;
   };
   const port = withEditorDocumentOperations({
-    listChildren: () => touch(() => []),
-    resolveNode: (path) =>
-      touch(() => (path in drive.files ? { id: path, name: path, path, type: 'text' } : null)),
+    listChildren: () => touch(() => Object.keys(drive.files).map(describe)),
+    resolveNode: (path) => touch(() => (path in drive.files ? describe(path) : null)),
     readFile: (path) =>
       touch((): FileContent => {
         const content = drive.files[path];
@@ -64,11 +64,12 @@ function type({ session }: EditedText, text: string): () => void {
 test.each([
   ['done', 'b.md', 'b.md', 'completed'],
   ['not done', 'taken.md', 'a.md', 'failed'],
+  ['not done', 'A.md', 'a.md', 'failed'],
 ])(
   'a move without an answer keeps its document until the drive shows that it was %s',
   async (_, to, path, outcome) => {
     const statusOfLast = () => getDocumentResourceOperations().at(-1)?.status;
-    const { drive, port } = plugIn({ 'a.md': 'a', 'taken.md': 'b' });
+    const { drive, port } = plugIn({ 'a.md': 'a', 'taken.md': 'b', 'A.md': 'c' });
     await openText(port, 'a.md');
     drive.isThere = false;
     await expect(port.moveNode!('a.md', to)).rejects.toThrow('does not answer');

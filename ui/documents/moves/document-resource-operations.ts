@@ -162,9 +162,11 @@ async function carryOut(change: ResourceChange, mutate: () => Promise<void>): Pr
 async function hasHappened({ port, from, to }: ResourceChange): Promise<boolean> {
   if (!port.resolveNode) throw new Error('This storage cannot tell what exists.');
   if (to !== null && isSameName(from, to)) {
-    // Where letter case does not count, both spellings name the entry; only the list shows the one it has.
+    // Where letter case does not count, both spellings name the entry; only the list shows the one it has. Where it
+    // counts, there may be another entry of the new name.
     const entries = await port.listChildren(getDataResourceParent(to));
-    return entries.some(({ path }) => canonicalizeDocumentResourcePath(path) === to);
+    const listed = new Set<string>(entries.map(({ path }) => canonicalizeDocumentResourcePath(path)));
+    return listed.has(to) && !listed.has(from);
   }
   if ((await port.resolveNode(from)) !== null) return false;
   return to === null || (await port.resolveNode(to)) !== null;
