@@ -20,7 +20,7 @@ export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbenc
     editors.state.editors.some(
       ({ id, resource }) => resource === path && panes.some(({ editorId }) => editorId === id),
     );
-  return getOpenDocuments()
+  const texts = getOpenDocuments()
     .filter(({ path, session, holdsUnsavedText }) => {
       return holdsUnsavedText && session?.getState().status === 'error' && !isShown(path);
     })
@@ -39,4 +39,5 @@ export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbenc
         </button>
       );
     });
+  return <div className="desktop-texts-without-file">{texts}</div>;
 }
