@@ -68,6 +68,13 @@ test('it quits on SIGTERM', async () => {
   await expect.poll(application.processes).toEqual([]); // the browser's own processes end a moment after it
 });
 
+test('it quits when its user logs out, which ends its browser at the same moment', async () => {
+  const application = await startApplication({ arguments: [makeProject('garden')] });
+  await application.window();
+  for (const pid of application.processes()) process.kill(pid, 'SIGTERM');
+  expect(await application.ended).toBe(0);
+});
+
 test('nothing is left of it when it is killed', async () => {
   const application = await startApplication();
   await application.window();

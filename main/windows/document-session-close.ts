@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Dialogs, Off, Page, Refusable } from '#runtime/port.ts';
 import {
   documentSessionBridge,
@@ -38,6 +39,10 @@ interface Gate {
 }
 
 const FRESH_START_MS = 60_000;
+/** A new browser may have to start first. */
+const COME_BACK_MS = 20_000;
+/** After that, a page that came back has opened again what the one before could not save. */
+const OPEN_AGAIN_MS = 2_000;
 
 /**
  * No window closes before its documents are saved:
@@ -146,9 +151,25 @@ export function createDocumentSessionCloseCoordinator(
     });
   }
 
-  async function flushBeforeClose(window: AppWindow, gate: Gate): Promise<FlushResult> {
-    if (gate.rendererReady && !window.page.destroyed) return flushes.request(window.page, 'app-close');
-    return { ok: true, kind: null, error: null, requestId: null }; // no page, nothing to save
+  async function flushBeforeClose({ page }: AppWindow, gate: Gate): Promise<FlushResult> {
+    if (!gate.rendererReady || page.destroyed) {
+      return { ok: true, kind: null, error: null, requestId: null }; // no page, nothing to save
+    }
+    const flush = await flushes.request(page, 'app-close');
+    if (flush.kind !== 'renderer-unavailable' || !(await comesBack(page))) return flush;
+    return flushes.request(page, 'app-close');
+  }
+
+  /** Whoever logs out ends all processes at once, also those of the browser. Nobody is there to answer a question then. */
+  async function comesBack(page: Page): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const off = page.on('loaded', () => resolve(true));
+    const timer = setTimeout(() => resolve(false), COME_BACK_MS);
+    const isBack = await promise;
+    off();
+    clearTimeout(timer);
+    if (isBack) await delay(OPEN_AGAIN_MS);
+    return isBack && !page.destroyed;
   }
 
   async function confirmLoss(window: AppWindow, gate: Gate, flush: FlushResult): Promise<boolean> {
