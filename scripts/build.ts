@@ -1,9 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
 import { build as buildPage } from 'vite';
-import { acquireRendererOutputLease } from '../main/launch/renderer-output-lease.ts';
+import { acquireRendererOutputLease, type RendererOutputMode } from '../main/launch/renderer-output-lease.ts';
 import { buildNode } from './build-node.mjs';
-import { BUILD_RECORD, buildIsCurrent, describeSources, readBuildRecord } from './sources.mjs';
+import { BUILD_RECORD, buildIsCurrent, describeSources } from './sources.mjs';
 
 /** A build takes seconds, or minutes on a busy computer; another one that takes longer than this needs a look. */
 const OTHER_BUILD_MS = 10 * 60_000;
@@ -35,11 +35,12 @@ async function claimOutput(): Promise<() => void> {
     try {
       return await acquireRendererOutputLease({ outputDirectory: 'dist', mode: 'build' });
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
+      const { code, message, usedBy } = error as NodeJS.ErrnoException & { usedBy?: RendererOutputMode };
       if (code !== 'RENDERER_OUTPUT_IN_USE') {
         throw new Error(`The sources can’t be built here: ${message}`, { cause: error });
       }
-      if (readBuildRecord() !== null) {
+      if (usedBy === 'preview') {
+        if (buildIsCurrent()) return () => {}; // what runs has been built just now
         const advice = 'Close it and start it again to see what has changed in the sources.';
         throw new Error(`MarroVek runs already, as it was built before. ${advice}`, { cause: error });
       }

@@ -20,6 +20,7 @@ test('running applications share the output, a build has it alone', async () => 
   const second = await acquire('preview');
   await expect(acquire('build')).rejects.toMatchObject({
     code: 'RENDERER_OUTPUT_IN_USE',
+    usedBy: 'preview',
     message: expect.stringContaining(`(PID ${process.pid}). Close the preview normally`),
   });
   first();
@@ -29,7 +30,7 @@ test('running applications share the output, a build has it alone', async () => 
 
   const build = await acquire('build');
   await expect(acquire('preview')).rejects.toThrow('Wait for the build to finish');
-  await expect(acquire('build')).rejects.toThrow('another build is using it');
+  await expect(acquire('build')).rejects.toMatchObject({ usedBy: 'build' });
   build();
   expect(readdirSync(claims)).toEqual([]); // refused claims have left nothing either
 });

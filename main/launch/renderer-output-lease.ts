@@ -42,7 +42,9 @@ export async function acquireRendererOutputLease(options: {
     const [, otherMode, pid] = CLAIM.exec(name) ?? [];
     if (pid === undefined) throw new Error(`Unrecognized renderer output lease: ${name}`);
     if (!isAlive(Number(pid))) removeClaim(path.join(claims, name));
-    else if (mode === 'build' || otherMode === 'build') throw inUse(mode, output, pid);
+    else if (mode === 'build' || otherMode === 'build') {
+      throw Object.assign(inUse(mode, output, pid), { code: 'RENDERER_OUTPUT_IN_USE', usedBy: otherMode });
+    }
   }
 }
 
@@ -64,7 +66,7 @@ function inUse(mode: RendererOutputMode, output: string, pid: string): Error {
         'Close the preview normally, or build in a separate worktree/output directory, then try again.'
       : `Cannot open MarroVek while its renderer output is being built (PID ${pid}). ` +
         'Wait for the build to finish, then start MarroVek again.';
-  return Object.assign(new Error(message), { code: 'RENDERER_OUTPUT_IN_USE' });
+  return new Error(message);
 }
 
 function removeClaim(claim: string): void {
