@@ -65,7 +65,13 @@ export function openSharedItems(profileFolder: string): SharedItems {
       }
       await writing;
     },
-    forget: () => rmSync(file, { force: true }),
+    forget() {
+      try {
+        rmSync(file, { force: true });
+      } catch (error) {
+        console.warn('What the windows have shared could not be deleted:', error); // the application ends all the same
+      }
+    },
   });
 }
 
