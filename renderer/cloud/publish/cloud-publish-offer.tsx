@@ -47,6 +47,7 @@ export function CloudPublishOffer({
   const upperFolder = failure?.folder ?? null;
   const obstacle = describeObstacle(status);
   const branch = status.branch ?? '';
+  if (askedBranch !== null && askedBranch !== branch) setAskedBranch(null);
   const page = CLOUD_ACTIVATIONS[routeId];
   const offer = organization
     ? t('cloud.initialize.offer', { organization: bidiIsolate(organization.name) })
@@ -113,7 +114,7 @@ export function CloudPublishOffer({
           onRemoved={() => void publishing.read(workspace.path)}
         />
       )}
-      {askedBranch === branch && (
+      {askedBranch !== null && (
         <ConfirmDialog
           question={t('cloud.initialize.title', { project: bidiIsolate(workspace.name) })}
           detail={

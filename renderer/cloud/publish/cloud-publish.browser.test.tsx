@@ -61,6 +61,9 @@ test('a folder is published where it was meant to go, once, and goes on where it
   await expect.element(question).toBeVisible();
   cloud.changeGit({ branch: 'diary' }); // nobody has agreed to publish that
   await expect.element(question).not.toBeInTheDocument();
+  cloud.changeGit({ branch: 'main' });
+  await expect.element(page.getByText(/main/)).toBeVisible();
+  expect(question.elements()).toEqual([]); // by now they may be doing something else
   await button('Publish').click();
   await userEvent.dblClick(question.getByRole('button', { name: 'Publish' }));
 
@@ -75,7 +78,7 @@ test('a folder is published where it was meant to go, once, and goes on where it
   cloud.changeGit({ remotes: [{ name: 'marrovek', fetchUrl: remote, pushUrl: remote, branches: [] }] });
   await expect.element(page.getByText('Seed list.csv')).toBeVisible();
   expect(asked).toMatchObject([
-    { organizationId: 'org-2', sourceBranch: 'diary', confirmedFolder: null },
+    { organizationId: 'org-2', sourceBranch: 'main', confirmedFolder: null },
     { organizationId: 'org-2', confirmedFolder: 'Farm' },
     { operationId: 'operation-1', action: 'retry-push', confirmedFolder: 'Farm' },
   ]);
