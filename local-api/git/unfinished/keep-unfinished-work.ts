@@ -1,10 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { GitOperationKind } from '#shared/git/workspace-git-status.ts';
 import { askGit, findHead } from '../ask-git.ts';
 import { execGit, GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
 import { withIndexCopy } from '../stash/index-copy.ts';
 import { commitTree, storeStash } from '../stash/stash-changes.ts';
+import { readMark } from './read-mark.ts';
 
 /**
  * Puts a copy of all tracked files into the stash if somebody has worked on them since git stopped for a conflict. Git
@@ -48,10 +48,7 @@ export async function keepUnfinishedWork(rootPath: string, kind: GitOperationKin
   await storeStash(topLevel, tree, [goal!, staged], message);
   return true;
 
-  function readNoteOfRebase(name: string): Promise<string> {
-    return readFile(path.join(gitDir, 'rebase-merge', name), 'utf8').then(
-      (id) => id.trim(),
-      () => head,
-    );
+  async function readNoteOfRebase(name: string): Promise<string> {
+    return (await readMark(path.join(gitDir, 'rebase-merge', name))).trim() || head;
   }
 }
