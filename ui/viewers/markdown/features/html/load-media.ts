@@ -24,9 +24,13 @@ export function loadHtmlMedia(view: EditorView, media: readonly HtmlMedia[], sig
     }
     const follow = (kind: 'image' | 'video', name: 'src' | 'poster') => {
       const href = safe.sources[name];
+      let latest: string | null = null;
       const load = async (url: string | null) => {
-        if (url === null || (await isEndlessPicture(url))) element.removeAttribute(name);
-        else element.setAttribute(name, url);
+        latest = url;
+        const isShown = url !== null && !(await isEndlessPicture(url));
+        if (latest !== url) return;
+        if (isShown) element.setAttribute(name, url);
+        else element.removeAttribute(name);
         if (name === 'src') element.closest('video')?.load();
       };
       const show = (url: string | null) => void load(url);
