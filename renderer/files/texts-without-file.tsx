@@ -39,5 +39,9 @@ export function TextsWithoutFile({ editors }: { readonly editors: EditorWorkbenc
         </button>
       );
     });
-  return <div className="desktop-texts-without-file">{texts}</div>;
+  return (
+    <div className="desktop-texts-without-file" data-mv-scrollbar="content">
+      {texts}
+    </div>
+  );
 }
