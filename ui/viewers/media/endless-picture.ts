@@ -45,13 +45,14 @@ export function unfoldsWithoutEnd(svg: string): boolean {
 
 type Classes = ReadonlyMap<string, readonly string[]>;
 
-/** The ids that an element names. */
+/** The ids that an element names. Going through `attributes` would take longer than reading the whole picture. */
 function listReferences(element: Element, classes: Classes): readonly string[] {
-  const ofClasses = [...element.classList].flatMap((name) => classes.get(name) ?? []);
-  const ofAttributes = Array.from(element.attributes, ({ localName, value }) =>
-    localName === 'href' && value.startsWith('#') ? [value.slice(1)] : listAddressedIds(value),
-  );
-  return [...ofClasses, ...ofAttributes.flat()];
+  return element.getAttributeNames().flatMap((name) => {
+    const value = element.getAttribute(name)!;
+    if (name === 'class') return value.split(/\s+/).flatMap((each) => classes.get(each) ?? []);
+    if (!value.includes('#')) return [];
+    return /(?:^|:)href$/.test(name) && value.startsWith('#') ? [value.slice(1)] : listAddressedIds(value);
+  });
 }
 
 /** Programs that draw write the styles of a picture as rules for classes. */
