@@ -49,11 +49,13 @@ export async function liveThrough(seed: number, durationMs: number): Promise<Out
   }
 
   /** People and programs also try what can't be done: the file has just gone, or the window has. */
-  async function attempt(what: string, deed: Deed): Promise<void> {
+  async function attempt(what: string, deed: Deed): Promise<boolean> {
     try {
       note(`${what}: ${(await deed()) ?? 'done'}`);
+      return true;
     } catch (error) {
       note(`${what} fails: ${String(error).split('\n')[0]}`);
+      return false;
     }
   }
 
@@ -159,10 +161,12 @@ export async function liveThrough(seed: number, durationMs: number): Promise<Out
     throw new Error('It never closes, although everything can be saved.');
   }
 
-  async function beginToWrite(): Promise<{ readonly end: Promise<void> }> {
+  async function beginToWrite(): Promise<{ readonly end: Promise<unknown> }> {
     const person = await sitDown(); // perhaps the application has to be started for that
     const isDraft = chance(0.3);
-    await attempt('begin', isDraft ? turnToAgent : person.placeCursor);
+    const hasBegun = await attempt('begin', isDraft ? turnToAgent : person.placeCursor);
+    // Without the cursor in its place, a new line would come into the middle of another.
+    if (!hasBegun) return { end: Promise.resolve() };
     const end = attempt('the person', () => (isDraft ? person.writeDraft(draft.create()) : person.writeOn()));
     await delay(below(80));
     return { end };
