@@ -1,6 +1,8 @@
 export interface KeyedQueue<Key> {
   /** Runs `operation` behind all earlier ones of the same key, however they ended. */
   run<Result>(key: Key, operation: () => Result | Promise<Result>): Promise<Result>;
+  /** Those whose operations have not all ended. */
+  busyKeys(): readonly Key[];
 }
 
 /** One operation at a time for each key; those of different keys run side by side. */
@@ -20,5 +22,5 @@ export function createKeyedQueue<Key>(): KeyedQueue<Key> {
     }
   }
 
-  return Object.freeze({ run });
+  return Object.freeze({ run, busyKeys: () => [...lastByKey.keys()] });
 }

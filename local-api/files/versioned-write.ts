@@ -43,6 +43,8 @@ const writes = createKeyedQueue<string>();
 /** Runs `write` after all earlier writes of the same file, whichever window they came from and however they ended. */
 export const serializeWorkspaceWrite = writes.run;
 
+export const getFilesBeingWritten = writes.busyKeys;
+
 /**
  * What was saved last. Mostly the next save replaces just that, and comparing takes a tenth of the time of a digest.
  */

@@ -1,9 +1,9 @@
 import { isUtf8 } from 'node:buffer';
 import { stat } from 'node:fs/promises';
-import path from 'node:path';
 import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf } from '#shared/fields.ts';
 import { applyTextChange } from '#shared/files/text-change.ts';
+import { createKeyedQueue } from '#shared/keyed-queue.ts';
 import { explained } from '../files/explained-failure.ts';
 import { MAX_EDITOR_BYTES, MAX_LOCAL_FILE_BYTES } from '#shared/files/file-size-limits.ts';
 import { resolveExistingWorkspacePath, resolveWorkspacePath } from '../files/path-policy.ts';
@@ -80,10 +80,12 @@ export async function writeWorkspaceBinaryFile(
   return save(filePath, content, expectedVersion);
 }
 
+const lookUps = createKeyedQueue<string>();
+
 /** The disk may answer the later of two saves first; in the order of the calls, the newer text wins. */
 function resolveInOrder(rootPath: string, relativePath: string): Promise<string> {
-  const queue = `${resolveWorkspacePath(rootPath, relativePath)}${path.sep}`; // no file ends so: not the queue of its writes
-  return serializeWorkspaceWrite(queue, () => resolveExistingWorkspacePath(rootPath, relativePath));
+  const filePath = resolveWorkspacePath(rootPath, relativePath);
+  return lookUps.run(filePath, () => resolveExistingWorkspacePath(rootPath, relativePath));
 }
 
 async function save(

@@ -102,7 +102,7 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
     noteSaved,
     noticed({ path: changedPath, eventType }: WorkspaceChange) {
       if (changedPath === null) return;
-      if (eventType === 'rename') renames.add(changedPath);
+      if (eventType === 'rename' && renames.size <= MAX_RENAMES) renames.add(changedPath);
       if (files.has(changedPath)) void noteRead(changedPath);
     },
     follow,

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FileMark } from '#local-api/files/file-mark.ts';
 import { isSameOrInsidePath, normalizeEntryPath } from '#local-api/files/path-policy.ts';
-import { serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
+import { getFilesBeingWritten, serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import type { Off, Page } from '#runtime/port.ts';
 import {
   workspaceWatchBridge,
@@ -225,8 +225,10 @@ export function createWorkspaceWatchService({
 }
 
 /** Only the end of a save tells who has made it, and which file; by then, that may have been moved. */
-async function savesEnded({ rootPath, paths = [] }: WorkspaceChange): Promise<void> {
-  await Promise.all(paths.map((changed) => serializeWorkspaceWrite(path.join(rootPath, changed), () => {})));
+async function savesEnded({ rootPath, paths }: WorkspaceChange): Promise<void> {
+  const changed = new Set<string | null>(paths); // thousands, of which hardly one is being saved
+  const saves = getFilesBeingWritten().filter((file) => changed.has(pathInside(rootPath, file)));
+  await Promise.all(saves.map((file) => serializeWorkspaceWrite(file, () => {})));
   await nextTurn();
 }
 
