@@ -8,17 +8,29 @@ test('what has stopped the window while it was shown again is out of sight the n
   onTestFinished(() => void vi.useRealTimers());
   const timeOrigin = vi.spyOn(performance, 'timeOrigin', 'get');
   const stored = openDocument(EMPTY_EDITOR_WORKBENCH, 'a.md', 'a.md');
-  const isShownIn = (page: number, folder = 'garden') => {
-    timeOrigin.mockReturnValue(page);
+  const isShown = (folder = 'garden') => {
     const { group, layout } = hideWhatStopsWindow(stored, folder);
     expect(group.editors).toHaveLength(1);
     return getEditorPanes(layout)[0]!.editorId !== null;
   };
-  expect([isShownIn(1), isShownIn(1)]).toEqual([true, true]);
-  vi.clearAllTimers(); // as when the page stands still
-  expect([isShownIn(2), isShownIn(2), isShownIn(2, 'kitchen')]).toEqual([false, false, true]);
-  vi.runAllTimers();
-  expect(isShownIn(3)).toBe(true);
+  const loadAnewAfter = (ms: number) => {
+    const loadedAt = Date.now() + ms;
+    vi.clearAllTimers(); // as when the page stands still, or has crashed
+    vi.setSystemTime(loadedAt);
+    timeOrigin.mockReturnValue(loadedAt);
+  };
+  loadAnewAfter(0);
+  expect([isShown(), isShown()]).toEqual([true, true]);
+  vi.advanceTimersByTime(15_000); // a busy computer
+  loadAnewAfter(30_000);
+  expect([isShown(), isShown(), isShown('kitchen')]).toEqual([false, false, true]);
+  vi.advanceTimersByTime(15_000);
+  loadAnewAfter(2_000);
+  expect(isShown('kitchen')).toBe(true); // the page had only crashed
+  vi.advanceTimersByTime(70_000);
+  loadAnewAfter(30_000);
+  expect(isShown('kitchen')).toBe(true); // it had been shown for long
   dispatchEvent(new Event('pagehide'));
-  expect(isShownIn(4)).toBe(true);
+  loadAnewAfter(30_000);
+  expect([isShown(), isShown('kitchen')]).toEqual([true, true]);
 });

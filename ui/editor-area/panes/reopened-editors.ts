@@ -2,24 +2,34 @@ import { createEditorPaneLayout, getEditorPanes } from './editor-pane-layout.ts'
 import type { EditorWorkbenchState } from './editor-workbench-state.ts';
 
 const KEY_PREFIX = 'marrovek.reopened-editors:';
-/** By then the pictures of a document are drawn, too. */
-const REOPENED_MS = 5_000;
+const PULSE_MS = 1000;
+/** By then the pictures of a document are drawn, too, also on a very busy computer. */
+const PULSES = 60;
+/** A page that stands still is given up after half a minute; one that crashes is loaded anew at once. */
+const STANDSTILL_MS = 20_000;
 
 /**
  * A document can stop the window, which is then loaded anew and would show the same again, without an end. So what an
  * earlier page did not get over stays open, but out of sight. `storageKey` is that of the state.
  */
 export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: string): EditorWorkbenchState {
+  if (getEditorPanes(stored.layout).every(({ editorId }) => editorId === null)) return stored;
   const key = KEY_PREFIX + storageKey;
-  const forget = (): void => sessionStorage.removeItem(key);
-  if (getEditorPanes(stored.layout).every(({ editorId }) => editorId === null)) {
-    forget();
-    return stored;
+  const lastPulse = Number(sessionStorage.getItem(key) ?? Infinity);
+  const stoodStill = performance.timeOrigin - lastPulse > STANDSTILL_MS;
+
+  let pulses = 0;
+  const timer = setInterval(pulse, PULSE_MS);
+  function pulse(): void {
+    pulses += 1;
+    if (pulses > PULSES) forget();
+    else if (!stoodStill) sessionStorage.setItem(key, String(Date.now()));
   }
-  const page = String(performance.timeOrigin);
-  const firstPage = sessionStorage.getItem(key) ?? page;
-  sessionStorage.setItem(key, firstPage);
-  setTimeout(forget, REOPENED_MS);
+  function forget(): void {
+    clearInterval(timer);
+    sessionStorage.removeItem(key);
+  }
+  pulse();
   addEventListener('pagehide', forget, { once: true }); // its user loads it anew
-  return firstPage === page ? stored : { ...stored, layout: createEditorPaneLayout() };
+  return stoodStill ? { ...stored, layout: createEditorPaneLayout() } : stored;
 }
