@@ -262,6 +262,23 @@ test('a program that writes the text from before a deletion leaves nothing of it
   expect([text(), disk.text]).toEqual(['one\n', 'one\n']);
 });
 
+test('a word stays when a program adds a line below it that has read the text before the space in front of it', async () => {
+  const { type, answer, text, disk, read, session } = open('one\n');
+  for (const [letters, from] of [
+    [' two', 3],
+    [' ', 7],
+    ['three', 8],
+  ] as const) {
+    type(letters, from);
+    await answer();
+  }
+  disk.text = 'one two\n1\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(Array(2).fill('one two three\n1\n'));
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
 test('a program that sorts the lines doubles none that was just typed', async () => {
   const { type, answer, text, disk, read, session } = open('c\nb\n');
   for (const letter of 'also\n') {
