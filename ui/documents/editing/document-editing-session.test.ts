@@ -279,6 +279,24 @@ test('a word stays when a program adds a line below it that has read the text be
   expect(session.getState().hasReplacedText).toBe(false);
 });
 
+test('what undo has brought back can be brought back again after redo has taken it away', async () => {
+  const { type, answer, disk, read, session, editor } = open('one\n');
+  type('two', 3);
+  disk.text = 'other\n';
+  read();
+  await answer();
+  const isOffered = [session.getState().hasReplacedText];
+  for (const step of ['undo', 'redo', 'undo', 'redo'] as const) {
+    expect(editor.moveHistory(step)).toBe(true);
+    await answer();
+    isOffered.push(session.getState().hasReplacedText);
+  }
+  expect(isOffered).toEqual([true, false, true, false, true]);
+  session.bringBackReplacedText();
+  await answer();
+  expect(disk.text).toContain('two');
+});
+
 test('a program that sorts the lines doubles none that was just typed', async () => {
   const { type, answer, text, disk, read, session } = open('c\nb\n');
   for (const letter of 'also\n') {
