@@ -8,6 +8,7 @@ import {
   type Extension,
   type Range,
   type Text,
+  type Transaction,
 } from '@codemirror/state';
 import {
   Decoration,
@@ -66,7 +67,8 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
     create: ({ doc }) => RangeSet.of(markLines(doc, pending), true),
     update(marked, transaction) {
       if (!transaction.docChanged) return marked;
-      const kept = marked.map(transaction.changes);
+      const there = marked.update({ filter: (from) => !isLineDeleted(transaction, from) });
+      const kept = there.map(transaction.changes);
       if (!transaction.annotation(externalDocumentUpdate)) return kept;
       // The news of a change can come before its text does.
       const placed = listHunks(kept);
@@ -162,6 +164,16 @@ function markLines(doc: Text, hunks: readonly AiEditHunk[]): readonly Range<Agen
       new AgentMark(kind, index === 0 ? hunk : null).range(doc.line(first + index).from),
     );
   });
+}
+
+/** With its line break: its mark would otherwise move on to the next line, which nobody has changed. */
+function isLineDeleted({ startState, changes }: Transaction, position: number): boolean {
+  const { from, to } = startState.doc.lineAt(position);
+  let deleted = false;
+  changes.iterChangedRanges((start, end) => {
+    deleted ||= start <= from && end > to;
+  });
+  return deleted;
 }
 
 function listHunks(marks: RangeSet<AgentMark>): ReadonlySet<AiEditHunk | null> {

@@ -741,6 +741,21 @@ test('marks of an agent stay at their lines, and show what was there before', as
   expect(editor.text).toContain('x‸Changed');
 });
 
+test('the mark of a line that is deleted does not move on to the next one', async () => {
+  const aiEditFile = createAiEditFile({
+    requestId: '',
+    path: '',
+    before: 'Mine\nEnd',
+    after: '<<<<<<< HEAD\nMine\nEnd',
+    status: 'modified',
+  });
+  const { view } = await open('‸<<<<<<< HEAD\nMine\nEnd', 900, { aiEditFile });
+  expect(document.querySelector('.cm-ai-edit-line')?.textContent).toBe('<<<<<<< HEAD');
+  view.dispatch({ changes: { from: 0, to: view.state.doc.line(2).from } });
+  expect(view.state.doc.toString()).toBe('Mine\nEnd');
+  expect(document.querySelector('.cm-ai-edit-line')).toBeNull();
+});
+
 test('whoever writes in a block goes on there when it is marked, and when the marks go', async () => {
   const [path, requestId, status] = ['', '', 'modified'] as const;
   const after = '| a |\n|---|\n| b |\n| new |';
