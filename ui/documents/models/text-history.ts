@@ -1,5 +1,5 @@
-import { history, historyField, isolateHistory, redo, undo } from '@codemirror/commands';
-import { EditorState, Transaction, type ChangeSet, type Extension, type Text } from '@codemirror/state';
+import { history, historyField, isolateHistory, redo } from '@codemirror/commands';
+import { EditorState, Transaction, type ChangeSet, type Extension } from '@codemirror/state';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChanges } from '#shared/files/text-changes.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
@@ -28,9 +28,6 @@ export const textHistory: Extension = [
 
 /** Enough for some hours of typing: only what was taken out of a text is kept in words. */
 const MAX_BYTES_WITHOUT_TEXT = 32 * 1024;
-
-/** Of all texts to which redo leads. */
-const MAX_COMPARED_LENGTH = 1_000_000;
 
 /** A history that is full has room for some time again: with each new one, the next letter is a step of its own. */
 const KEPT_SHARE = 0.8;
@@ -121,64 +118,16 @@ export function keepUndoneSteps(
   const extensions = [textHistory, historyField.init(() => before.field(historyField))];
   let state = EditorState.create({ doc: before.doc, extensions });
   // Steps that others have done themselves, as somebody who writes an older text, would bring their words a second time.
-  const isDone = (next: Text): boolean =>
-    findTextChanges(before.doc.toString(), next.toString()).every((own) =>
-      changes.some((each) => includesChange(each, own)),
-    );
   const takeRedone = ({ state: next }: Transaction): void => {
-    if (isDone(next.doc)) state = next;
+    if (findChanges(before, next).every((own) => changes.some((each) => includesChange(each, own))))
+      state = next;
   };
   for (let last; last !== state;) redo({ state: (last = state), dispatch: takeRedone });
-  state = leaveOutDoneSteps(state, isDone);
   const annotations = Transaction.addToHistory.of(false);
   const { undone } = readSteps(state.update({ changes: findChanges(state, after), annotations }).state);
   const steps = after.field(historyField) as object;
   const kept: unknown = Object.assign(Object.create(Object.getPrototypeOf(steps)), steps, { undone });
   return [textHistory, historyField.init(() => kept)];
-}
-
-/** Others may have done a step that comes after one that they have not done. */
-function leaveOutDoneSteps(first: EditorState, isDone: (text: Text) => boolean): EditorState {
-  const { undone } = readSteps(first);
-  // Line breaks of their own kind would be lost on the way, and comparing a long text so often takes time.
-  const isLong = undone.length * first.doc.length > MAX_COMPARED_LENGTH;
-  if (isLong || undone.some(({ effects }) => effects.length > 0)) return first;
-  const steps: Transaction[] = [];
-  const take = (step: Transaction): void => void steps.push(step);
-  while (redo({ state: steps.at(-1)?.state ?? first, dispatch: take }));
-
-  let { doc } = first;
-  let kept: readonly ChangeSet[] = [];
-  for (const { changes, newDoc } of steps) {
-    const texts = [doc];
-    for (const step of kept) texts.push(step.apply(texts.at(-1)!));
-    const alone = kept.reduceRight((step, each, index) => step.map(each.invert(texts[index]!)), changes);
-    const next = alone.apply(doc);
-    if (!isDone(next)) {
-      kept = [...kept, changes];
-      continue;
-    }
-    let over = alone;
-    kept = kept.map((step) => {
-      const moved = step.map(over);
-      over = over.map(step, true);
-      return moved;
-    });
-    doc = next;
-    const isSame = kept.reduce((text, step) => step.apply(text), doc).eq(newDoc);
-    if (!isSame) return first; // it builds on one that they have not done
-  }
-  if (doc === first.doc) return first;
-
-  let rest = EditorState.create({ doc, extensions: textHistory });
-  for (const changes of kept) {
-    let anchor = 0;
-    changes.iterChanges((_from, _to, _newFrom, newTo) => void (anchor = newTo));
-    rest = rest.update({ changes, selection: { anchor }, annotations: isolateHistory.of('full') }).state;
-  }
-  const dispatch = (step: Transaction): void => void (rest = step.state);
-  while (undo({ state: rest, dispatch }));
-  return rest;
 }
 
 const findChanges = (before: EditorState, after: EditorState): readonly TextChange[] =>

@@ -78,19 +78,3 @@ test('no word that undo or redo could bring is lost, or there twice, when a prog
     }
   }
 });
-
-test('redo brings no word a second time that a slow program has written back, beside a change of its own', () => {
-  const model = new TextViewDocumentModel('count 1\nwords\n');
-  const type = (insert: string): void => {
-    const from = model.editorState.doc.length - 1;
-    model.applyLocalEdits(model.revision, [{ from, to: from, expectedText: '', insert }], insert);
-  };
-  type(' one');
-  model.replaceContent('count 2\nwords one\n');
-  type(' two');
-  type(' three');
-  for (let step = 0; step < 3; step += 1) model.moveHistory('undo');
-  model.replaceContent('count 3\nwords one two\n');
-  while (model.moveHistory('redo'));
-  expect(model.editorState.doc.toString()).toMatch(/\nwords one two three\n$/);
-});
