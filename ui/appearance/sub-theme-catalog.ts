@@ -7,6 +7,7 @@ import {
   type ThemeListing,
   type ThemeTarget,
 } from '#shared/appearance/theme-records.ts';
+import { hasEndlessPicture } from '../core/endless-picture.ts';
 import { BUILTIN_SUB_THEMES } from './builtin-sub-themes.ts';
 import { createSubTheme, getSubThemeVariant, type SubTheme } from './sub-theme.ts';
 
@@ -31,16 +32,22 @@ export const BUILTIN_SUB_THEME_CATALOG: SubThemeCatalog = Object.freeze({
   diagnostics: Object.freeze([]),
 });
 
-/** Adds the user's themes. A theme whose id is taken becomes a diagnostic. */
+/**
+ * Adds the user's themes. A theme whose id is taken becomes a diagnostic, and so does one with a picture that would stop
+ * the window: as each start shows it again, nobody could choose another one.
+ */
 export function mergeSubThemeCatalog({ themes, diagnostics }: ThemeListing): SubThemeCatalog {
   const subThemes = new Map(BUILTIN_SUB_THEMES.map((theme) => [theme.id, theme]));
   const allDiagnostics = [...diagnostics];
+  const refuse = (source: string, message: string) =>
+    void allDiagnostics.push(Object.freeze({ source, message }));
   for (const theme of themes) {
     const id = resolveSubThemeIdAlias(theme.id);
     if (id === LEGACY_CUSTOM_THEME_ID) continue;
     if (subThemes.has(id)) {
-      const message = `Sub Theme id conflicts with a built-in variant: ${id}.`;
-      allDiagnostics.push(Object.freeze({ source: theme.name, message }));
+      refuse(theme.name, `Sub Theme id conflicts with a built-in variant: ${id}.`);
+    } else if (Object.values(theme.compiledCss).some(hasEndlessPicture)) {
+      refuse(theme.name, 'The parts of an SVG picture refer to each other too often.');
     } else {
       subThemes.set(id, createSubTheme({ ...theme, id }));
     }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
-import { isEndlessPicture } from './endless-picture.ts';
+import { isEndlessPicture } from '../../core/endless-picture.ts';
 import {
   MediaSurface,
   ResourcePreviewState,

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { isTooLargeToDraw } from '#shared/files/drawable-picture.ts';
-import { isEndlessPicture } from '../../media/endless-picture.ts';
+import { isEndlessPicture } from '../../../core/endless-picture.ts';
 import { commitEditorLayout } from '../../surface/editor-layout.ts';
 import type { MarkdownPictureModel } from '../contract/feature-data.ts';
 import { getMarkdownLocalization } from '../contract/localization.ts';

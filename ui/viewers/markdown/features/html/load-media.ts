@@ -1,5 +1,5 @@
 import type { EditorView } from '@codemirror/view';
-import { isEndlessPicture } from '../../../media/endless-picture.ts';
+import { isEndlessPicture } from '../../../../core/endless-picture.ts';
 import { followMarkdownAsset } from '../../embeds/asset-broker.ts';
 import {
   getKnownPictureSize,

@@ -1,5 +1,7 @@
 /** To draw so many takes longer than a window may stand still. */
 const MOST_ELEMENTS = 1_000_000;
+const SVG_ADDRESS = /"data:image\/svg\+xml([^",]*),([^"]*)"/gi;
+const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
 
 /**
  * Parts of an SVG picture can refer to each other: ten copies of a group that has ten copies of another one, and so on.
@@ -12,6 +14,25 @@ export async function isEndlessPicture(url: string): Promise<boolean> {
     () => '', // whoever shows the picture hears of it
   );
   return unfoldsWithoutEnd(text);
+}
+
+/** The same for the pictures within a theme's style sheet, as the main process has written it. */
+export function hasEndlessPicture(css: string): boolean {
+  const pictures = css.matchAll(SVG_ADDRESS);
+  return Array.from(pictures, ([, parameters = '', data = '']) => readData(parameters, data)).some(
+    unfoldsWithoutEnd,
+  );
+}
+
+function readData(parameters: string, data: string): string {
+  const text = data.replaceAll(ESCAPED_CHARACTER, (_, inCss?: string, inAddress?: string) =>
+    String.fromCharCode(Number.parseInt(inCss ?? inAddress ?? '', 16)),
+  );
+  try {
+    return /;\s*base64\s*$/i.test(parameters) ? atob(text) : text;
+  } catch {
+    return ''; // the browser can't read it either
+  }
 }
 
 /** Counts what would be drawn: each part as often as others refer to it. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { unfoldsWithoutEnd } from './endless-picture.ts';
+import { hasEndlessPicture, unfoldsWithoutEnd } from './endless-picture.ts';
 
 const draw = (content: string): string =>
   `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`;
@@ -43,4 +43,14 @@ test.each([
   ],
 ])('%s: %#', (_, svg, isEndless) => {
   expect(unfoldsWithoutEnd(svg)).toBe(isEndless);
+});
+
+test.each([
+  ['a file', (svg: string) => `;base64,${btoa(svg)}`],
+  ['text', (svg: string) => `;utf8,${svg.replaceAll('"', String.raw`\22 `)}`],
+  ['an address', (svg: string) => `;charset=utf-8,${encodeURIComponent(svg)}`],
+])('a theme with a picture from %s', (_, write) => {
+  const css = (svg: string) =>
+    `:root { --mv-text: red; --mv-canvas: url("data:image/svg+xml${write(svg)}"); }`;
+  expect([3, 9].map((depth) => hasEndlessPicture(css(nest(depth, copies))))).toEqual([false, true]);
 });
