@@ -3,9 +3,10 @@ import path from 'node:path';
 
 const EXECUTABLE_EXTENSIONS = new Set(
   (
-    '.apk .app .application .appimage .bat .cmd .com .command .cpl .deb .desktop .dmg .exe .gadget .hta .jar .js ' +
-    '.jse .lnk .msi .msp .mst .pif .pl .pkg .ps1 .py .pyw .rb .reg .rpm .run .scpt .scr .sh .tool .url .vbe .vbs ' +
-    '.workflow .wsf .wsh'
+    '.apk .app .appimage .application .appref-ms .appx .appxbundle .bat .chm .cmd .com .command .cpl .deb ' +
+    '.desktop .dmg .exe .fileloc .flatpakref .gadget .hta .inetloc .jar .jnlp .js .jse .lnk .mpkg .msc ' +
+    '.msi .msix .msixbundle .msp .mst .pif .pkg .pl .ps1 .py .pyw .rb .reg .rpm .run .scpt .scr ' +
+    '.settingcontent-ms .sh .snap .terminal .tool .url .vbe .vbs .webloc .workflow .wsf .wsh .xll'
   ).split(' '),
 );
 const ANYONE_MAY_EXECUTE = 0o111;
