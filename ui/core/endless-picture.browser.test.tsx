@@ -47,6 +47,7 @@ test.each([
 
 test.each([
   ['a file', (svg: string) => `;base64,${btoa(svg)}`],
+  ['a file in UTF-16', (svg: string) => `;base64,${btoa(svg.replaceAll(/./gs, '$&\0'))}`],
   ['text', (svg: string) => `;utf8,${svg.replaceAll('"', String.raw`\22 `)}`],
   ['an address', (svg: string) => `;charset=utf-8,${encodeURIComponent(svg)}`],
 ])('a theme with a picture from %s', (_, write) => {

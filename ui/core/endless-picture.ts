@@ -10,7 +10,7 @@ const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
 export async function isEndlessPicture(url: string): Promise<boolean> {
   if (!/^marrovek-local:.*\.svg$/i.test(url)) return false;
   const text = await fetch(url).then(
-    (response) => response.text(),
+    async (response) => decodePicture(new Uint8Array(await response.arrayBuffer())),
     () => '', // whoever shows the picture hears of it
   );
   return unfoldsWithoutEnd(text);
@@ -29,10 +29,19 @@ function readData(parameters: string, data: string): string {
     String.fromCharCode(Number.parseInt(inCss ?? inAddress ?? '', 16)),
   );
   try {
-    return /;\s*base64\s*$/i.test(parameters) ? atob(text) : text;
+    const bytes = /;\s*base64\s*$/i.test(parameters) ? atob(text) : text;
+    return decodePicture(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)));
   } catch {
     return ''; // the browser can't read it either
   }
+}
+
+/** As the browser does it, which also takes two bytes for a letter. */
+function decodePicture(bytes: Uint8Array<ArrayBuffer>): string {
+  const [first, second] = bytes;
+  const littleEnd = second === 0xfe || second === 0;
+  const bigEnd = first === 0xfe || first === 0;
+  return new TextDecoder(littleEnd ? 'utf-16le' : bigEnd ? 'utf-16be' : 'utf-8').decode(bytes);
 }
 
 /** Counts what would be drawn: each part as often as others refer to it. */
