@@ -118,10 +118,10 @@ export function findTextChanges(before: string, after: string): readonly TextCha
 
 /**
  * How many words one has to change, add or take away to make the other text. What formatters add, take and exchange
- * doesn't count, nor do lines that only stand elsewhere.
+ * doesn't count.
  */
 export function countChangedWords(before: string, after: string): number {
-  const counts = leaveOutMovedLines(findChangedLines(before, after)).flatMap((line) => {
+  const counts = findChangedLines(before, after).flatMap((line) => {
     const { words, isRewritten } = findChangedWords(line);
     const isSameLine = !isRewritten && countLines(line.removed) === countLines(line.added);
     return words.map(({ removed, added }) => {
@@ -133,25 +133,6 @@ export function countChangedWords(before: string, after: string): number {
     });
   });
   return counts.reduce((sum, count) => sum + count, 0);
-}
-
-function leaveOutMovedLines(changes: readonly ChangedPart[]): readonly ChangedPart[] {
-  const [old, next] = (['removed', 'added'] as const).map(
-    (side) => new Set(changes.flatMap((change) => change[side].split('\n'))),
-  );
-  const moved = old!.intersection(next!);
-  moved.delete('');
-  if (moved.size === 0) return changes;
-  const leaveOut = (text: string): string =>
-    text
-      .split('\n')
-      .filter((line) => !moved.has(line))
-      .join('\n');
-  return changes.map(({ from, removed, added }) => ({
-    from,
-    removed: leaveOut(removed),
-    added: leaveOut(added),
-  }));
 }
 
 const countLines = (text: string): number => text.split('\n').length;

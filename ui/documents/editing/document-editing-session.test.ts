@@ -262,41 +262,6 @@ test('a program that writes the text from before a deletion leaves nothing of it
   expect([text(), disk.text]).toEqual(['one\n', 'one\n']);
 });
 
-test('a word stays when a program adds a line below it that has read the text before the space in front of it', async () => {
-  const { type, answer, text, disk, read, session } = open('one\n');
-  for (const [letters, from] of [
-    [' two', 3],
-    [' ', 7],
-    ['three', 8],
-  ] as const) {
-    type(letters, from);
-    await answer();
-  }
-  disk.text = 'one two\n1\n';
-  read();
-  await answer();
-  expect([text(), disk.text]).toEqual(Array(2).fill('one two three\n1\n'));
-  expect(session.getState().hasReplacedText).toBe(false);
-});
-
-test('what undo has brought back can be brought back again after redo has taken it away', async () => {
-  const { type, answer, disk, read, session, editor } = open('one\n');
-  type('two', 3);
-  disk.text = 'other\n';
-  read();
-  await answer();
-  const isOffered = [session.getState().hasReplacedText];
-  for (const step of ['undo', 'redo', 'undo', 'redo'] as const) {
-    expect(editor.moveHistory(step)).toBe(true);
-    await answer();
-    isOffered.push(session.getState().hasReplacedText);
-  }
-  expect(isOffered).toEqual([true, false, true, false, true]);
-  session.bringBackReplacedText();
-  await answer();
-  expect(disk.text).toContain('two');
-});
-
 test('a program that sorts the lines doubles none that was just typed', async () => {
   const { type, answer, text, disk, read, session } = open('c\nb\n');
   for (const letter of 'also\n') {

@@ -55,8 +55,6 @@ interface ReplacedText {
   readonly content: string;
   /** The last text that both had in common; the new text where that is not known. */
   readonly base: string;
-  /** The text that took its place. */
-  readonly other?: string;
 }
 
 const REASON_PRIORITY: Readonly<Record<DocumentPersistenceReason, number>> = {
@@ -108,8 +106,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #epoch = 0;
   /** The newest last. */
   #replaced: readonly ReplacedText[] = [];
-  /** Those that undo has brought back. Redo takes them away again. */
-  #returned: readonly ReplacedText[] = [];
   #error: Failure | null = null;
   #unavailable: Failure | null = null;
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
@@ -225,7 +221,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     this.#storedEdits = this.#edits;
     this.#currentRevision = text?.revision ?? null;
     this.#persistedRevision = this.#currentRevision;
-    [this.#replaced, this.#returned] = [[], []];
+    this.#replaced = [];
     this.#error = null;
     this.#endEpoch();
     this.#write = null; // it may never be answered
@@ -371,7 +367,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     if (result.ok) {
       this.#stored.confirm(write.base, { content: text.content, version: result.version });
       this.#markStored(text, write.edits);
-      this.#followHistory(text.content);
+      this.#forgetReturned(text.content); // undo has brought it back
       settle(write.waiters);
       const { reason } = write;
       this.#tellHost(
@@ -393,15 +389,6 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     }
     if (!readMeanwhile || (!result.ok && result.kind === 'conflict')) return; // a conflict has brought a newer text
     this.reconcileExternalBaseline(readMeanwhile.content, readMeanwhile.version);
-  }
-
-  /** What undo has brought back need not be, until redo takes it away again. */
-  #followHistory(stored: string): void {
-    const gone = this.#returned.filter(({ other }) => other === stored);
-    const back = this.#replaced.filter(({ content }) => content === stored);
-    if (gone.length + back.length === 0) return;
-    this.#returned = [...this.#returned.filter((text) => !gone.includes(text)), ...back];
-    this.#replaced = [...this.#replaced.filter((text) => !back.includes(text)), ...gone];
   }
 
   /** What the file holds again need not be brought back. */
@@ -491,8 +478,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     const text = isShown ? held : this.#show(content);
     const base = this.#stored.findTextBehind(content);
     if (held && !isShown && (this.#hasUnstoredEdits || base !== this.#stored.current.content)) {
-      this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content, other: content }];
-      this.#returned = []; // redo no longer leads there
+      this.#replaced = [...this.#replaced, { content: held.content, base: base ?? content }];
     }
     this.#stored.adopt({ content, version });
     this.#storedEdits = this.#edits;

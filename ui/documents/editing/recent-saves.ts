@@ -52,8 +52,6 @@ export class RecentSaves {
 
     let [base, fewest] = [stored, changes + 1];
     const lines = new Set(written.split('\n'));
-    /** Texts that differ in a space only need as many words. */
-    const countMissing = (text: string): number => text.split('\n').filter((line) => !lines.has(line)).length;
     let unread: readonly string[] = [];
     let [earlier, needed] = [stored, changes];
     for (const { undo, savedAt } of this.#saves.toReversed()) {
@@ -68,8 +66,7 @@ export class RecentSaves {
       needed = unread.length > 0 ? Infinity : countChangedWords(earlier, written);
       if (earlier === written) needed = -1; // others may differ in no word, but in a line break
       const saved = countChangedWords(earlier, stored);
-      const isCloser = needed < fewest || (needed === fewest && countMissing(earlier) < countMissing(base));
-      if (saved > 0 && saved <= changes && isCloser) [base, fewest] = [earlier, needed];
+      if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
     }
     // As "git stash" does, in a terminal elsewhere; other programs change something in what they have read.
     const isTakenBack = written === base && isUserElsewhere();

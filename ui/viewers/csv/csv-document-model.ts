@@ -72,8 +72,6 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   #undo: readonly Step[] = [];
   #redo: readonly UndoneStep[] = [];
   #sequence = 0;
-  /** The cell in which somebody has written last. */
-  #typed: { readonly row: number; readonly column: number } | null = null;
   #written: EditorSourceSnapshot | null;
   #isRetired = false;
   #isInputEnabled = true;
@@ -119,8 +117,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   /**
    * Rows that are still there stay the same ones, so that whoever writes in one goes on there. Once somebody has edited
    * the table, this is one more step that undo takes back; but not rows that a program adds at the end: whoever takes
-   * back a word of theirs, further up, would not see them leave the file. A space that they have just typed stays until they
-   * go on: a program that has read the cell without it would have the next word stick to the last.
+   * back a word of theirs, further up, would not see them leave the file.
    */
   readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot =>
     this.#replaceText(content, isWanted, REPLACEMENT);
@@ -131,8 +128,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const { columnCount: count, ...text } = parseDelimitedText(content, delimiter);
     const isLong = Math.max(content.length, this.readSnapshot().content.length) > MAX_EDITED_LENGTH;
     const isOther = isLong || delimiter !== this.delimiter;
-    const read = isOther ? text.rows : keepRows(old, text.rows);
-    const rows = isOther || kind === RETURN ? read : this.#keepTypedSpace(read);
+    const rows = isOther ? text.rows : keepRows(old, text.rows);
     const added = createColumns(Math.max(0, count - oldColumns.length));
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
@@ -154,20 +150,8 @@ export class CsvDocumentModel implements RetainedDocumentModel {
       this.#redo = undone;
     }
     this.#publish(next);
-    if (rows === read) this.#written = { content, revision: next.revision };
-    return this.readSnapshot();
-  }
-
-  #keepTypedSpace(rows: readonly CsvModelRow[]): readonly CsvModelRow[] {
-    const isTyped = ({ id }: CsvModelRow): boolean => id === this.#typed?.row;
-    const index = rows.findIndex(isTyped);
-    const old = this.#state.rows.find(isTyped);
-    if (index < 0 || !old) return rows;
-    const column = this.#state.columns.indexOf(this.#typed!.column);
-    const [cell, next] = [old, rows[index]!].map(({ cells }) => cells[column] ?? '');
-    if (cell === next || cell!.trimEnd() !== next) return rows;
-    const row = rows[index]!.withCell(column, cell!);
-    return rows.with(index, row.source === old.source && row.ending === old.ending ? old : row);
+    this.#written = { content, revision: next.revision };
+    return this.#written;
   }
 
   /** The first row is 0, a header included. */
@@ -176,7 +160,6 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const row = rows[rowIndex];
     const next = columnIndex < columns.length ? row?.withCell(columnIndex, cell) : row;
     if (!this.#isInputEnabled || !row || !next || next === row) return false;
-    this.#typed = { row: row.id, column: columns[columnIndex]! };
     const kind = `cell:${row.id}:${columns[columnIndex]!}`;
     this.#edit({ ...this.#state, rows: rows.with(rowIndex, next) }, kind);
     return true;
@@ -321,7 +304,7 @@ function withBase(undone: readonly UndoneStep[], base: StepSide): readonly Undon
 
 /** Those that are still there stay the same ones. */
 function keepRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): readonly CsvModelRow[] {
-  const { places } = alignRows(old, next);
+  const places = alignRows(old, next);
   return next.map((row, index) => {
     const earlier = old[places[index]!];
     const isSame = earlier?.source === row.source && earlier.ending === row.ending;

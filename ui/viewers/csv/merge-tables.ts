@@ -16,8 +16,6 @@ interface Changes {
   readonly rows: readonly (CsvModelRow | null)[];
   /** The new rows by the place of the old one before which they stand. */
   readonly added: ReadonlyMap<number, readonly CsvModelRow[]>;
-  /** Those of the new rows that have only moved, by the place of the old one. */
-  readonly moved: ReadonlyMap<number, CsvModelRow>;
 }
 
 /**
@@ -77,44 +75,36 @@ function mergeRows(
 ): string | null {
   const ownChanges = findChanges(old, own);
   const otherChanges = findChanges(old, other);
-  const kept: (CsvModelRow | null)[] = [];
-  /** What becomes of each row at the place to which somebody has moved it. Where both have, it is the user's. */
-  const moved = new Map<CsvModelRow, CsvModelRow | null>();
-  for (const [index, row] of old.rows.entries()) {
-    const [ownMoved, otherMoved] = [ownChanges.moved.get(index), otherChanges.moved.get(index)];
-    const mine = ownMoved ?? ownChanges.rows[index]!;
-    const theirs = otherMoved ?? otherChanges.rows[index]!;
-    const merged = mergeRow(row, mine, theirs, isMineWanted);
-    if (merged === undefined) return null;
-    if (otherMoved) moved.set(otherMoved, ownMoved ? null : merged);
-    if (ownMoved) moved.set(ownMoved, merged);
-    kept.push(ownMoved || otherMoved ? null : merged);
-  }
-
+  const moved = countMovedRows(old.rows, ownChanges, otherChanges);
+  const isNew = ({ source }: CsvModelRow): boolean => {
+    const left = moved.get(source) ?? 0;
+    if (left > 0) moved.set(source, left - 1);
+    return left === 0;
+  };
   const rows: CsvModelRow[] = [];
-  const isNew = (row: CsvModelRow): boolean => !moved.has(row);
-  for (let index = 0; index <= kept.length; index += 1) {
+  for (let index = 0; index <= old.rows.length; index += 1) {
     const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(index), otherChanges.added.get(index)];
-    const isSame = hasSameRows(ownAdded.filter(isNew), otherAdded.filter(isNew));
-    const added = isSame ? ownAdded.filter((row) => !isNew(row)) : ownAdded;
-    for (const row of [...otherAdded, ...added, kept[index]]) {
-      const settled = row && moved.has(row) ? moved.get(row) : row;
-      if (settled) rows.push(settled);
-    }
+    const isSame = hasSameRows(ownAdded, otherAdded);
+    // One by one: a call takes only so many.
+    const others = isSame ? otherAdded : otherAdded.filter(isNew);
+    for (const added of isSame ? others : [...others, ...ownAdded]) rows.push(added);
+    const row = old.rows[index];
+    if (!row) break;
+    const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!, isMineWanted);
+    if (merged === undefined) return null;
+    if (merged) rows.push(merged);
   }
   const { lineEnding } = other;
   return stringifyDelimitedText({ mark: own.mark === old.mark ? other.mark : own.mark, lineEnding, rows });
 }
 
 function findChanges({ rows: before }: DelimitedText, { rows: after }: DelimitedText): Changes {
-  const { places, moved } = alignRows(before, after);
+  const places = alignRows(before, after);
   const rows: (CsvModelRow | null)[] = before.map(() => null);
   const added = new Map<number, CsvModelRow[]>();
-  const movedRows = new Map<number, CsvModelRow>();
   let next = 0;
   for (const [index, place] of places.entries()) {
-    if (moved.has(index)) movedRows.set(place, after[index]!);
-    else if (place >= 0) {
+    if (place >= 0) {
       rows[place] = after[index]!;
       next = place + 1;
       continue;
@@ -123,7 +113,18 @@ function findChanges({ rows: before }: DelimitedText, { rows: after }: Delimited
     if (beside) beside.push(after[index]!);
     else added.set(next, [after[index]!]);
   }
-  return { rows, added, moved: movedRows };
+  return { rows, added };
+}
+
+/** How many of each both have put elsewhere. They stand where the user wants them, and not a second time. */
+function countMovedRows(old: readonly CsvModelRow[], own: Changes, other: Changes): Map<string, number> {
+  const added = new Set([...own.added.values()].flat().map(({ source }) => source));
+  const moved = new Map<string, number>();
+  for (const [index, { source }] of old.entries()) {
+    const isMoved = !own.rows[index] && !other.rows[index] && added.has(source);
+    if (isMoved) moved.set(source, (moved.get(source) ?? 0) + 1);
+  }
+  return moved;
 }
 
 function hasSameRows(some: readonly CsvModelRow[], others: readonly CsvModelRow[]): boolean {

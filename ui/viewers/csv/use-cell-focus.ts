@@ -88,20 +88,13 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
   });
 
   // Who writes in a cell that others take away must not write on in another one.
-  const wrote = useRef<{ readonly epoch: number; readonly field: Element } | null>(null);
+  const wrote = useRef<{ readonly epoch: number } | null>(null);
   useLayoutEffect(() => {
-    if (wrote.current && document.activeElement === document.body) {
-      const { field: earlier } = wrote.current;
-      const field = place && findField(tableRef.current, place);
-      if (field && earlier instanceof HTMLTextAreaElement) {
-        field.focus({ preventScroll: true }); // its row is the header now, or no longer
-        field.setSelectionRange(earlier.selectionStart, earlier.selectionEnd);
-      } else if (!place) {
-        scrollRef.current?.focus({ preventScroll: true });
-        if (wrote.current.epoch !== epoch) onCellTaken(); // else by the writer's own undo
-      }
+    if (wrote.current && !place && document.activeElement === document.body) {
+      scrollRef.current?.focus({ preventScroll: true });
+      if (wrote.current.epoch !== epoch) onCellTaken(); // else by the writer's own undo
     }
-    wrote.current = place !== null && hasFocus() ? { epoch, field: document.activeElement! } : null;
+    wrote.current = place !== null && hasFocus() ? { epoch } : null;
   });
   return focusCell;
 }
