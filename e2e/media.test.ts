@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { PDF_VIEWER_ORIGIN } from '#runtime/engine-pages.ts';
+import { WAIT_MS } from '../scripts/patience.ts';
 import { startApplication } from './application.ts';
 
 test('pictures, sound and PDF open, and what the browser cannot show is offered to other programs', async () => {
@@ -69,8 +70,10 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await open('form');
   await page.locator('iframe[src*="form"]').waitFor();
   await shown.waitFor();
-  await frame.click();
-  await page.getByText('What you fill in here isn’t saved.').waitFor();
+  await vi.waitFor(async () => {
+    await frame.click(); // a busy computer may not have drawn the form yet
+    await page.getByText('What you fill in here isn’t saved.').waitFor({ timeout: 2_000 });
+  }, WAIT_MS);
 
   await open('torn');
   const viewer = await vi.waitUntil(() =>
