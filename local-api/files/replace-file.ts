@@ -5,6 +5,7 @@ import { takeAttributes } from './file-attributes.ts';
 import { getFileMark, type FileMark } from './file-mark.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { renameWithoutReplacing } from './rename-without-replacing.ts';
+import { inTurn } from './turns-in-folder.ts';
 
 interface ReplaceSteps {
   /** Only the superuser can leave a file to another user; everybody can leave it to the group that shares it. */
@@ -50,10 +51,12 @@ export async function replaceFile(
       const mark = await writeFlushed(temporary, content, permissions, steps, opening);
       const old = await opening;
       const before = steps.notices === 'moves and writes' && old ? await old.stat({ bigint: true }) : null;
-      await steps.beforeReplacing?.();
-      const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
-      if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
-      await rename(temporary, filePath);
+      await inTurn(await folder, async () => {
+        await steps.beforeReplacing?.();
+        const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
+        if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
+        await rename(temporary, filePath);
+      });
       const flushed = flushFolder(await folder);
       if (await isElsewhere(old, filePath)) {
         await rename(filePath, temporary);
