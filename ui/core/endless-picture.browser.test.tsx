@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { hasEndlessPicture, unfoldsWithoutEnd } from './endless-picture.ts';
+import { expect, test, vi } from 'vitest';
+import { hasEndlessPicture, isEndlessPicture, unfoldsWithoutEnd } from './endless-picture.ts';
 
 const draw = (content: string): string =>
   `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">${content}</svg>`;
@@ -54,4 +54,12 @@ test.each([
   const css = (svg: string) =>
     `:root { --mv-text: red; --mv-canvas: url("data:image/svg+xml${write(svg)}"); }`;
   expect([3, 9].map((depth) => hasEndlessPicture(css(nest(depth, copies))))).toEqual([false, true]);
+});
+
+test('a file that changes while it is read is left to whoever shows it', async () => {
+  const body = new ReadableStream({
+    pull: (controller) => controller.error(new Error('It is shorter now.')),
+  });
+  vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(new Response(body));
+  expect(await isEndlessPicture('marrovek-local://file/token/file-preview/rose.svg')).toBe(false);
 });

@@ -9,11 +9,10 @@ const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
  */
 export async function isEndlessPicture(url: string): Promise<boolean> {
   if (!/^marrovek-local:.*\.svg$/i.test(url)) return false;
-  const text = await fetch(url).then(
-    async (response) => decodePicture(new Uint8Array(await response.arrayBuffer())),
-    () => '', // whoever shows the picture hears of it
-  );
-  return unfoldsWithoutEnd(text);
+  const file = await fetch(url)
+    .then((response) => response.arrayBuffer())
+    .catch(() => new ArrayBuffer()); // whoever shows the picture hears of it
+  return unfoldsWithoutEnd(decodePicture(new Uint8Array(file)));
 }
 
 /** The same for the pictures within a theme's style sheet, as the main process has written it. */
