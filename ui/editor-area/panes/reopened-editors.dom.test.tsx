@@ -34,3 +34,12 @@ test('what has stopped the window while it was shown again is out of sight the n
   loadAnewAfter(30_000);
   expect([isShown(), isShown('kitchen')]).toEqual([true, true]);
 });
+
+test('documents show again also when unsaved texts have taken all the room there is', () => {
+  const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('', 'QuotaExceededError');
+  });
+  onTestFinished(() => setItem.mockRestore());
+  const stored = openDocument(EMPTY_EDITOR_WORKBENCH, 'a.md', 'a.md');
+  expect(hideWhatStopsWindow(stored, 'garden')).toBe(stored);
+});

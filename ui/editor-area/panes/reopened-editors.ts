@@ -22,8 +22,12 @@ export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: st
   const timer = setInterval(pulse, PULSE_MS);
   function pulse(): void {
     pulses += 1;
-    if (pulses > PULSES) forget();
-    else if (!stoodStill) sessionStorage.setItem(key, String(Date.now()));
+    if (pulses > PULSES) return forget();
+    try {
+      if (!stoodStill) sessionStorage.setItem(key, String(Date.now()));
+    } catch {
+      // Texts that can't be saved have taken all the room.
+    }
   }
   function forget(): void {
     clearInterval(timer);
