@@ -49,15 +49,19 @@ interface RowPart {
 
 function findChangedRows(old: readonly CsvModelRow[], next: readonly CsvModelRow[]): readonly RowPart[] {
   const isNear = Math.abs(old.length - next.length) <= MAX_CHANGES;
-  // Another program may write each cell in other quotes, and the rows are still the same.
-  const readCells = ({ cells }: CsvModelRow): string => cells.join('\0');
-  const parts = isNear && diffArrays(old.map(readCells), next.map(readCells), { maxEditLength: MAX_CHANGES });
+  const parts =
+    isNear && diffArrays([...old], [...next], { maxEditLength: MAX_CHANGES, comparator: isSameRow });
   return (
     parts || [
       { count: old.length, added: false, removed: true },
       { count: next.length, added: true, removed: false },
     ]
   );
+}
+
+/** Another program may write each cell in other quotes. To read the cells of all rows would be felt in a long table. */
+function isSameRow(one: CsvModelRow, other: CsvModelRow): boolean {
+  return one.source === other.source || one.cells.join('\0') === other.cells.join('\0');
 }
 
 interface Range {
