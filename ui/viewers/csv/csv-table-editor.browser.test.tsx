@@ -67,9 +67,7 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
 test('whoever takes back a deletion writes on behind it, and sees the cell also after scrolling away', async () => {
   const port = open(`id,name\n1,beans\n${'2,peas\n'.repeat(1000)}`);
   await userEvent.click(cell(1, 2));
-  await userEvent.keyboard(
-    '{End}{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}{Backspace}{Control>}z{/Control}{End}',
-  );
+  await userEvent.keyboard('{End}{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}{Backspace}{Control>}z{/Control}');
   scroller().scrollTop = 15_000;
   await frames();
   await userEvent.keyboard('!');
