@@ -26,7 +26,12 @@ function openClipboard(dataPort: DataPort, onActivateNode: (node: DataNode) => v
   const options = { dataPort, workspace, onActivateNode, onWorkspaceContentChanged() {} };
   function Controller(): ReactNode {
     controller = useFileClipboardController(options);
-    return <textarea />;
+    return (
+      <>
+        <textarea />
+        <iframe title="Page" sandbox="" />
+      </>
+    );
   }
   render(<Controller />);
 }
@@ -66,7 +71,10 @@ test('each press for a copy makes one, also those that come while others are mad
   await vi.waitFor(() => expect(controller.operation).toBe(null));
 });
 
-test('a copy is shown, unless somebody writes in a text by then', async () => {
+test.each([
+  ['text', 'textarea'],
+  ['web page', 'iframe'],
+])('a copy is shown, unless somebody writes in a %s by then', async (_, field) => {
   const show = vi.fn();
   let meanwhile = () => {};
   const copyNode = async () => {
@@ -76,7 +84,7 @@ test('a copy is shown, unless somebody writes in a text by then', async () => {
   openClipboard({ listChildren: async () => [], copyNode }, show);
   await controller.duplicateNodes([bean]);
   expect(show).toHaveBeenCalledOnce();
-  meanwhile = () => document.querySelector('textarea')!.focus();
+  meanwhile = () => document.querySelector<HTMLElement>(field)!.focus();
   await controller.duplicateNodes([bean]);
   expect(show).toHaveBeenCalledOnce();
 });

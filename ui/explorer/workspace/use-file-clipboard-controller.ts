@@ -117,7 +117,7 @@ export function useFileClipboardController(options: FileClipboardOptions): FileC
     const isCurrent = () => running.current === token;
     const place = document.activeElement;
     const writesElsewhere = () =>
-      document.activeElement !== place && Boolean(document.activeElement?.matches(':read-write'));
+      document.activeElement !== place && Boolean(document.activeElement?.matches(':read-write, iframe'));
     running.current = token;
     change({
       operation: mode === 'duplicate' ? 'duplicate' : 'paste',
