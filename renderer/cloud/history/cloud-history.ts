@@ -107,7 +107,7 @@ function beginHistory(page: CloudHistoryPage): CloudHistory {
   };
 }
 
-/** Costs only what the new page brings, however long the history is. */
+/** Lays out only what the new page brings, however long the history is. */
 function mergeCloudHistoryPages(held: CloudHistory, next: CloudHistoryPage): CloudHistory {
   if (next.snapshot_id !== held.snapshot_id) {
     throw new CloudHistoryContinuityError(
