@@ -69,8 +69,8 @@ export function createMovedDocuments(rootPath: string): MovedDocuments {
       const mark = await identify(place);
       return mark !== null && files.get(documentPath)?.includes(mark) === true;
     };
-    // What is put into a hidden place has been thrown away rather than moved.
-    const targets = renamed.filter((entry) => !/(?:^|\/)\./.test(entry));
+    // What is put into a hidden place has been thrown away rather than moved. A backslash would lead to another place.
+    const targets = renamed.filter((entry) => !/(?:^|\/)\.|\\/.test(entry));
     for (const from of sources) {
       for (const to of targets) if (await isThere(moveAlong(documentPath, from, to))) return { from, to };
     }

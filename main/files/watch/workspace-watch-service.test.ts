@@ -91,6 +91,7 @@ test.each([
   ['the folder of a document', 'beds', 'fields', [{ from: 'beds', to: 'fields' }]],
   ['what nobody has opened', 'other.md', 'another.md', undefined],
   ['a document that is thrown away', 'plan.md', '.bin/plan.md', undefined],
+  ['a document whose new name no path can hold', 'plan.md', String.raw`beds\plan.md`, undefined],
 ])('a window hears where another program has moved %s', async (_, from, to, moves) => {
   await writeFile(at('beds/beans.md'), '');
   await writeFile(at('other.md'), '');
