@@ -16,6 +16,14 @@ test.each([
     'one\ntheirs two\nthree\n',
     'one\nmine\ntheirs two\nthree\n',
   ],
+  ['by adding a line above another', 'one\nnew\ntwo\nthree\n', 'one\nTWO\nthree\n', 'one\nnew\nTWO\nthree\n'],
+  ['by changing a line below another', 'one\n\nthree\n', 'one\nnew\ntwo\nthree\n', 'one\nnew\n\nthree\n'],
+  [
+    'by putting one word for another to which the other adds',
+    ' 1\ntwo\nthree\n',
+    'noone\ntwo\nthree\n',
+    null,
+  ],
   ['by adding at the end', `${BASE}mi`, `${BASE}theirs\n`, `${BASE}theirs\nmi`],
   ['around the other, in separate places', 'one\ntwo!\nthree\n', '1\ntwo\n3\n', '1\ntwo!\n3\n'],
   ['only there', BASE, 'x', 'x'],
@@ -36,4 +44,6 @@ test('two texts that do not go together both stay, line by line', () => {
   const theirs = 'One\nzwei\nthree\n';
   expect(mergeTexts(BASE, mine, theirs)).toBeNull();
   expect(joinTexts(BASE, mine, theirs)).toBe('One\n2\nzwei\nthree\nfour');
+  const [less, more] = ['one\nwo\nthree\n', 'one\n?two\nthree\n'];
+  expect([joinTexts(BASE, less, more), joinTexts(BASE, more, less)]).toEqual([more, more]);
 });

@@ -42,18 +42,22 @@ export function mergeTexts(
   }
 }
 
-/** At one place, whole lines come before a line that is still being typed. */
+const isAddition = ({ from, to }: TextChange): boolean => from === to;
+
+/** At one place, what is added comes before what is changed, and whole lines before a line that is still being typed. */
 function comesFirst(base: string, other: TextChange, own: TextChange): boolean {
   if (other.from !== own.from) return other.from < own.from;
+  if (isAddition(other) !== isAddition(own)) return isAddition(other);
   const isLineStart = other.from === 0 || base[other.from - 1] === '\n';
   return isLineStart && other.insert.endsWith('\n');
 }
 
 function isInTheWay(base: string, one: TextChange, other: TextChange): boolean {
-  if (one.from === one.to && other.from === other.to) return false;
-  const [first, second] = one.from < other.from ? [one, other] : [other, one];
+  if (isAddition(one) && isAddition(other)) return false;
+  const [first, second] = comesFirst(base, one, other) ? [one, other] : [other, one];
   if (second.from < first.to) return true;
-  return !/\s/.test(base.slice(first.to, second.from) + second.insert.slice(0, 1));
+  const added = [first, second].map((change) => (isAddition(change) ? change.insert : ''));
+  return !/\s/.test(added[0]!.slice(-1) + base.slice(first.to, second.from) + added[1]!.slice(0, 1));
 }
 
 /**
@@ -80,9 +84,7 @@ export function joinTexts(base: string, mine: string, theirs: string): string {
     const [ownLines, otherLines] = [mineHere, theirsHere].map((changes) =>
       applyLineChanges(lines, from, changes),
     );
-    joined +=
-      base.slice(position, from) +
-      (mergeTexts(lines, ownLines!, otherLines!) ?? addLines(ownLines!, otherLines!));
+    joined += base.slice(position, from) + joinLines(lines, ownLines!, otherLines!);
     position = to;
   }
   return joined + base.slice(position);
@@ -101,6 +103,17 @@ function applyLineChanges(lines: string, start: number, changes: readonly Change
     lines,
   );
 }
+
+function joinLines(base: string, mine: string, theirs: string): string {
+  const merged = mergeTexts(base, mine, theirs);
+  if (merged !== null) return merged;
+  if (hasOnlyLess(base, theirs)) return mine;
+  return hasOnlyLess(base, mine) ? theirs : addLines(mine, theirs);
+}
+
+/** Who has only taken something away has written nothing that could be missing. */
+const hasOnlyLess = (before: string, after: string): boolean =>
+  findTextChanges(before, after).every(({ insert }) => insert === '');
 
 function addLines(lines: string, others: string): string {
   const known = new Set(lines.split('\n'));
