@@ -1,5 +1,6 @@
 import { appendFileSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { replaceFile } from './replace-file.ts';
@@ -16,5 +17,23 @@ test.runIf(process.platform === 'linux')(
     await expect(replaced).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
     expect(readFileSync(file, 'utf8')).toBe('old and more');
     expect(readdirSync(path.dirname(file))).toEqual(['log.txt']);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'who checks the file before replacing it finds what another one has put there, however slow that was',
+  async () => {
+    const file = path.join(makeTestFolder(), 'shared.txt');
+    writeFileSync(file, 'old');
+    const found: string[] = [];
+    const replace = (text: string) =>
+      replaceFile(file, Buffer.from(text), 0o644, {
+        async beforeReplacing() {
+          found.push(readFileSync(file, 'utf8'));
+          await delay(500);
+        },
+      });
+    await Promise.all([replace('new'), replace('new')]);
+    expect(found).toEqual(['old', 'new']);
   },
 );

@@ -51,12 +51,13 @@ export async function replaceFile(
       const mark = await writeFlushed(temporary, content, permissions, steps, opening);
       const old = await opening;
       const before = steps.notices === 'moves and writes' && old ? await old.stat({ bigint: true }) : null;
-      await inTurn(await folder, async () => {
+      const replace = async () => {
         await steps.beforeReplacing?.();
         const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
         if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
         await rename(temporary, filePath);
-      });
+      };
+      await (steps.beforeReplacing ? inTurn(await folder, replace) : replace());
       const flushed = flushFolder(await folder);
       if (await isElsewhere(old, filePath)) {
         await rename(filePath, temporary);

@@ -10,8 +10,8 @@ interface SystemCalls {
 const [TRY_TO_LOCK, UNLOCK] = [6, 8];
 const WOULD_BLOCK = 11;
 const RETRY_MS = 2;
-/** Others may lock a folder for hours, as scripts do. */
-const MAX_WAIT_MS = 250;
+/** On a busy computer a turn takes up to a quarter of a second. Others may lock a folder for hours, as scripts do. */
+const MAX_WAIT_MS = 1_000;
 
 let systemCalls: Promise<SystemCalls | null> | undefined;
 
