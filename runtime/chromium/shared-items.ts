@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, statfsSync, statSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 
@@ -14,13 +14,15 @@ export interface SharedItems {
   change(key: string, value: string | null): void;
   /** Writes what is not on the disk yet, and no more from then on. To be called before the browser is closed. */
   close(): Promise<void>;
-  /** The browser has ended as it should: it has all of it, also what has changed since. */
+  /** The browser has ended as it should: unless the disk is full, it has all of it, also what has changed since. */
   forget(): void;
 }
 
 const WRITE_MS = 1_000;
 /** A full disk has room again without telling anybody. Until it is written, the file would take newer items back. */
 const TRY_AGAIN_MS = 10_000;
+/** More than all that the pages can store. */
+const ROOM_BYTES = 16 * 1024 * 1024;
 
 /** Also on the disk: the application may die together with its browser. To be called before that starts. */
 export function openSharedItems(profileFolder: string): SharedItems {
@@ -29,6 +31,7 @@ export function openSharedItems(profileFolder: string): SharedItems {
   const missing = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
+  let isCurrent = true;
   let isClosed = false;
 
   function writeAfter(delayMs: number): void {
@@ -41,7 +44,9 @@ export function openSharedItems(profileFolder: string): SharedItems {
     try {
       await writeFile(`${file}.new`, text, { mode: 0o600, flush: true });
       await rename(`${file}.new`, file);
+      isCurrent = true;
     } catch (error) {
+      isCurrent = false;
       console.warn('What the windows share could not be written:', error);
       writeAfter(TRY_AGAIN_MS);
     }
@@ -67,6 +72,8 @@ export function openSharedItems(profileFolder: string): SharedItems {
     },
     forget() {
       try {
+        const { bavail, bsize } = statfsSync(profileFolder);
+        if (isCurrent && bavail * bsize < ROOM_BYTES) return; // a browser ends the same way when it could not write
         rmSync(file, { force: true });
       } catch (error) {
         console.warn('What the windows have shared could not be deleted:', error); // the application ends all the same
