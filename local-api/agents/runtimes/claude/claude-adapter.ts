@@ -44,8 +44,6 @@ const ARGUMENTS = [
   '--permission-prompt-tool=stdio',
   // The settings of a project can name programs to run, and whoever opens it has not read them.
   '--setting-sources=user',
-  // While it plans, it would otherwise decide by itself which commands may run.
-  '--settings={"useAutoModeDuringPlan":false}',
 ];
 const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
@@ -116,6 +114,10 @@ export function createClaudeAdapter(
     if (!hasUsableKey(about['account'], program.environment)) {
       throw codedError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
     }
+    // While it plans, it would otherwise decide by itself which commands may run; older versions know nothing of that. No
+    // argument: it would need quotes, which can't be given to the batch file that starts it on Windows.
+    const ownSettings = { settings: { useAutoModeDuringPlan: false } };
+    await connection.request('apply_flag_settings', ownSettings).catch(() => {});
     // Older versions cannot tell their settings.
     const settings = await connection.request('get_settings').catch(() => ({}));
     const applied = fieldsOf(fieldsOf(settings)['applied']);
