@@ -5,16 +5,20 @@ import { execGit } from './git-command.ts';
 const FILTER_SETTING = /^filter\..+\.(?:clean|process|required)$/;
 /** Since its version 2.54, git also runs hooks that a configuration names, at the events that it lists. */
 const HOOK_SETTING = /^(hook\..+)\.(?:command|event)$/;
+/** What git runs for whoever asks it plainly what has changed, and for whoever has it write or merge files. */
+const PROGRAMS = {
+  comparing: /^filter\..+\.(?:clean|process)$/,
+  writing: /^(?:filter\..+\.(?:clean|process|smudge)|merge\..+\.driver)$/,
+};
 
-/** As the user has set them up, and as the folder's own configuration names them, by their keys. */
-async function readPrograms(rootPath: string, signal: AbortSignal | undefined) {
+/** As the user has made them, and as the folder's own configuration has them, by their keys. */
+async function readSettings(rootPath: string, signal: AbortSignal | undefined) {
   const list = await execGit(rootPath, ['config', '--list', '--show-scope', '-z'], { ...UNASKED, signal });
   const ofUser = new Map<string, string>();
   const ofFolder = new Map<string, string>();
   const records = list.stdout.split('\0').values();
   for (const scope of records) {
     const [, key = '', value = 'true'] = /^([^\n]*)(?:\n(.*))?$/s.exec(records.next().value ?? '') ?? [];
-    if (!FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) continue;
     const isOfFolder = scope === 'local' || scope === 'worktree';
     (isOfFolder ? ofFolder : ofUser).set(key, value);
   }
@@ -29,8 +33,9 @@ export async function withoutFolderPrograms(
   rootPath: string,
   signal: AbortSignal | undefined,
 ): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readPrograms(rootPath, signal);
+  const { ofUser, ofFolder } = await readSettings(rootPath, signal);
   return [...ofFolder.keys()].flatMap((key) => {
+    if (!FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];
     // Git would read such a name only up to there, and the program would stay.
     if (key.includes('=')) throw new Error('The repository names a program that cannot be turned off.');
     const [, hook] = HOOK_SETTING.exec(key) ?? [];
@@ -38,11 +43,14 @@ export async function withoutFolderPrograms(
   });
 }
 
-/** The programs that only the folder names, and that git runs for whoever asks it plainly what has changed. */
-export async function listFolderFilters(rootPath: string): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readPrograms(rootPath, undefined);
+/** The commands of those programs that only the folder names. */
+export async function listFolderPrograms(
+  rootPath: string,
+  purpose: keyof typeof PROGRAMS,
+): Promise<readonly string[]> {
+  const { ofUser, ofFolder } = await readSettings(rootPath, undefined);
   const own = [...ofFolder].filter(
-    ([key, value]) => /\.(?:clean|process)$/.test(key) && value !== ofUser.get(key),
+    ([key, value]) => PROGRAMS[purpose].test(key) && value !== ofUser.get(key),
   );
   return own.map(([, command]) => command).filter((command) => command.trim() !== '');
 }

@@ -125,6 +125,34 @@ test('nothing runs because the application seems to have been killed in the midd
   expect(existsSync(harm)).toBe(true);
 });
 
+test.each(['filter.a.b.smudge', 'merge.evil.driver'])(
+  'nothing that %s names runs because a stash seems to have been cut off by a power cut',
+  async (setting) => {
+    createRepository();
+    const write = (name: string, text: string) => writeFileSync(path.join(root, name), text);
+    write('notes', 'text\n\n\nput aside');
+    git('stash', 'push', '--quiet', '--message', 'aside');
+    appendFileSync(path.join(root, '.gitattributes'), '* merge=evil\n');
+    write('notes', 'other text');
+    write('gone', '');
+    git('add', '--all');
+    git('commit', '--quiet', '-m', 'Second');
+    rmSync(path.join(root, 'gone'));
+    git('config', setting, `touch ${harm}; cat`);
+    mkdirSync(path.join(root, '.git/marrovek'));
+    write('.git/marrovek/putting-aside', ' aside');
+    await recoverHalfStash((await resolveGitRepositoryIdentity(root)) as GitRepository);
+    expect(existsSync(harm)).toBe(false);
+    git('checkout-index', '--all', '--force');
+    try {
+      git('stash', 'apply');
+    } catch {
+      // Without a driver, the texts do not fit together.
+    }
+    expect(existsSync(harm)).toBe(true);
+  },
+);
+
 test('a repository changes its own files, and none that it names elsewhere', async () => {
   const isOwn = (folder: string) =>
     resolveGitRepositoryIdentity(folder)

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { writeDurableFile } from '../../files/durable-file.ts';
 import { askGit, listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
-import { listFolderFilters } from '../folder-programs.ts';
+import { listFolderPrograms } from '../folder-programs.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { readMark } from '../unfinished/read-mark.ts';
 import { dropStash, findStashEntry } from './stash-entries.ts';
@@ -32,7 +32,7 @@ export async function noteStash<Result>(
 /** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
 export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
   const note = await readMark(noteIn(gitDir));
-  if (note === '' || (await listFolderFilters(topLevel)).length > 0) return;
+  if (note === '' || (await listFolderPrograms(topLevel, 'writing')).length > 0) return;
   const [earlier] = note.split(' ', 1);
   const entry = await findStashEntry(topLevel, note.slice(note.indexOf(' ') + 1));
   const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import { eventsOfTurn, type AgentEvent } from '../../agent-events/agent-event.ts';
-import { listFolderFilters } from '../../../git/folder-programs.ts';
+import { listFolderPrograms } from '../../../git/folder-programs.ts';
 
 /**
  * With each prompt Codex asks Git what has changed, and Git runs the filters that the project's own configuration names. So
@@ -21,7 +21,7 @@ export function createFilterQuestion(workspaceRoot: string, onEvent: (event: Age
   return {
     /** Those that nobody has allowed yet. */
     async find(): Promise<readonly string[]> {
-      const commands = await listFolderFilters(workspaceRoot).catch(() => []); // without Git, nothing runs
+      const commands = await listFolderPrograms(workspaceRoot, 'comparing').catch(() => []); // without Git, nothing runs
       return commands.filter((command) => !allowed.includes(command));
     },
     async ask(commands: readonly string[], turnId: string): Promise<boolean> {
