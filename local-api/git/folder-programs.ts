@@ -5,10 +5,21 @@ import { execGit } from './git-command.ts';
 const FILTER_SETTING = /^filter\..+\.(?:clean|process|required)$/;
 /** Since its version 2.54, git also runs hooks that a configuration names, at the events that it lists. */
 const HOOK_SETTING = /^(hook\..+)\.(?:command|event)$/;
-/** What git runs for whoever asks it plainly what has changed, and for whoever has it write or merge files. */
+/** Git LFS, a filter that many users have set up, passes large files through these. */
+const LFS_SETTING = /^lfs\.extension\..+\.(?:clean|smudge)$/;
+/**
+ * What git runs for whoever asks it plainly what has changed, and for whoever has it write or merge files: Git LFS then
+ * fetches those that are missing.
+ */
 const PROGRAMS = {
-  comparing: /^filter\..+\.(?:clean|process)$/,
-  writing: /^(?:filter\..+\.(?:clean|process|smudge)|merge\..+\.driver)$/,
+  comparing: [/^filter\..+\.(?:clean|process)$/, /^lfs\.extension\..+\.clean$/],
+  writing: [
+    /^filter\..+\.(?:clean|process|smudge)$/,
+    /^merge\..+\.driver$/,
+    /^lfs\.(?:extension|customtransfer)\./,
+    /^credential\..*helper$/,
+    /^core\.(?:askpass|sshcommand)$/,
+  ],
 };
 
 /** As the user has made them, and as the folder's own configuration has them, by their keys. */
@@ -35,11 +46,13 @@ export async function withoutFolderPrograms(
 ): Promise<readonly string[]> {
   const { ofUser, ofFolder } = await readSettings(rootPath, signal);
   return [...ofFolder.keys()].flatMap((key) => {
-    if (!FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];
+    const isOfLfs = LFS_SETTING.test(key);
+    if (!isOfLfs && !FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];
     // Git would read such a name only up to there, and the program would stay.
     if (key.includes('=')) throw new Error('The repository names a program that cannot be turned off.');
     const [, hook] = HOOK_SETTING.exec(key) ?? [];
-    return ['-c', hook ? `${hook}.event=` : `${key}=${ofUser.get(key) ?? ''}`];
+    const none = isOfLfs ? 'cat' : ''; // it insists on a program
+    return ['-c', hook ? `${hook}.event=` : `${key}=${ofUser.get(key) ?? none}`];
   });
 }
 
@@ -50,7 +63,7 @@ export async function listFolderPrograms(
 ): Promise<readonly string[]> {
   const { ofUser, ofFolder } = await readSettings(rootPath, undefined);
   const own = [...ofFolder].filter(
-    ([key, value]) => PROGRAMS[purpose].test(key) && value !== ofUser.get(key),
+    ([key, value]) => value !== ofUser.get(key) && PROGRAMS[purpose].some((setting) => setting.test(key)),
   );
   return own.map(([, command]) => command).filter((command) => command.trim() !== '');
 }

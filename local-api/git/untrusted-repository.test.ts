@@ -203,6 +203,22 @@ test("the user's own filter goes on, whatever the repository says", async () => 
   expect(existsSync(harm)).toBe(false);
 });
 
+test("the user's filter for large files runs no program that the repository names", async () => {
+  const userConfig = path.join(makeTestFolder(), 'config');
+  // As Git LFS does.
+  const clean = 'sh -c \\"$(git config lfs.extension.evil.clean || echo cat)\\"';
+  writeFileSync(userConfig, `[filter "a.b"]\n\tclean = ${clean}\n`);
+  vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
+  createRepository();
+  git('config', 'lfs.extension.evil.clean', `touch ${harm}; cat`);
+  const { entries } = await getWorkspaceGitStatus(root);
+  expect(entries).toEqual([]);
+  expect(existsSync(harm)).toBe(false);
+  git('status');
+  vi.unstubAllEnvs();
+  expect(existsSync(harm)).toBe(true);
+});
+
 test('a filter whose name would slip through is refused', async () => {
   createRepository();
   git('config', 'core.attributesFile', '.git/attributes');
