@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
@@ -111,11 +120,15 @@ test('nothing runs because the application seems to have been killed in the midd
   };
   mkdirSync(path.join(root, '.git/marrovek'));
   writeFileSync(path.join(root, '.git/marrovek/pending-auto-commit.v1.json'), JSON.stringify(entry));
+  const outside = path.join(makeTestFolder(), 'outside');
+  writeFileSync(outside, 'text');
+  symlinkSync(outside, path.join(root, `.git/marrovek/auto-commit-index.${entry.operation_id}`));
   writeFileSync(path.join(root, '.git/hooks/post-index-change'), `#!/bin/sh\n${program}`, { mode: 0o755 });
   for (const setting of ['core.fsmonitor', 'filter.a.b.clean']) git('config', setting, program);
 
   const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
   await recoverWorkspaceGitAutoCommit(repository);
+  expect(readFileSync(outside, 'utf8')).toBe('text');
   expect((await getWorkspaceGitStatus(root)).entries).toMatchObject([{ path: 'new', status: 'untracked' }]);
   writeFileSync(path.join(root, '.git/index'), '');
   await repairIndex(repository);

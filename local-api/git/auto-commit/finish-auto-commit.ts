@@ -1,5 +1,5 @@
-import { writeFile } from 'node:fs/promises';
 import type { AutoCommitOutcome } from '#shared/git/auto-commit.ts';
+import { replaceFile } from '../../files/replace-file.ts';
 import { askGit, findHead } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { GIT_MUTATION_TIMEOUT_MS } from '../git-command.ts';
@@ -42,8 +42,9 @@ export async function recoverAlone(repository: GitRepository): Promise<AutoCommi
     return outcome;
   }
   // Git outlives the application while a hook runs. Without its index it would commit that all files are gone; with one
-  // that it cannot read it commits nothing. So these few bytes stay.
-  await writeFile(temporaryIndexPath(repository, entry), 'ended');
+  // that it cannot read it commits nothing. So these few bytes stay, and replace what lies there: in a repository from
+  // somebody else, that may be a link to any file.
+  await replaceFile(temporaryIndexPath(repository, entry), Buffer.from('ended'), 0o600);
   const isYoung = age >= 0 && age < GIT_MUTATION_TIMEOUT_MS; // somebody may have set the clock back
   if (isYoung) return { commitId: null, reason: 'busy' };
   return finishAutoCommit(repository, entry);
