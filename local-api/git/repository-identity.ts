@@ -1,6 +1,7 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '../files/allow-missing.ts';
+import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { askGit } from './ask-git.ts';
 
 /** Where git keeps what belongs to a folder. All paths are real ones. */
@@ -26,11 +27,19 @@ export type GitRepositoryIdentity =
     };
 
 /**
- * Fails when the repository says that its files lie somewhere else, such as in the home folder: whoever packed a folder
- * can have written that, and a change would replace what lies there.
+ * Fails when the repository says that its files lie somewhere else, such as in the home folder, or that it shares the
+ * branches of another one: whoever packed a folder can have written that, and a change would replace what lies there.
  */
-export async function assertOwnCheckout({ topLevel, gitDir }: GitRepositoryIdentity): Promise<void> {
-  if (topLevel === null || path.dirname(gitDir) === topLevel) return;
+export async function assertOwnCheckout({
+  topLevel,
+  gitDir,
+  commonDir,
+}: GitRepositoryIdentity): Promise<void> {
+  if (topLevel === null) return;
+  if (!isSameOrInsidePath(commonDir, gitDir)) {
+    throw new Error('The repository of this folder keeps its branches somewhere else.');
+  }
+  if (path.dirname(gitDir) === topLevel) return;
   const entry = path.join(topLevel, '.git');
   // In a worktree or a submodule, a file there names the repository.
   const text = await readFile(entry, 'utf8').catch(() => '');

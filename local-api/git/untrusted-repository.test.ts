@@ -180,6 +180,9 @@ test('a repository changes its own files, and none that it names elsewhere', asy
   runTestGit(apart, ['init', '--quiet', '--separate-git-dir', path.join(makeTestFolder(), 'apart')]);
   mkdirSync(path.join(root, 'in'));
   for (const folder of [root, path.join(root, 'in'), worktree, apart]) expect(await isOwn(folder)).toBe(true);
+  runTestGit(home, ['init', '--quiet']);
+  writeFileSync(path.join(home, '.git/commondir'), path.join(root, '.git'));
+  expect(await isOwn(home)).toBe(false);
   for (const elsewhere of [home, worktree]) {
     git('config', 'core.worktree', elsewhere);
     expect(await isOwn(root)).toBe(false);
