@@ -64,6 +64,35 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
   expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
 });
 
+test('whoever writes in a cell writes on there while others sort the rows, the header among them', async () => {
+  const port = open('id,name\n1,beans\n2,peas\n3,leeks\n');
+  const written = () => port.readSnapshot().content;
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('{End}{ArrowLeft}');
+  for (const order of ['id321', 'id123', '21id3', '123id', '3id21', 'id132']) {
+    const lines = written().trimEnd().split('\n');
+    port.replaceContent(
+      `${lines.toSorted((one, other) => order.indexOf(one[0]!) - order.indexOf(other[0]!)).join('\n')}\n`,
+    );
+    await frames();
+    await userEvent.keyboard(order[0]!);
+  }
+  expect(written()).toBe('id,name\n1,beanii213is\n3,leeks\n2,peas\n');
+});
+
+test('whoever reads stays where they are when others move the uppermost row that is shown', async () => {
+  const rows = Array.from({ length: 1000 }, (_, index) => `${index + 1},bed\n`);
+  const port = open(`id,name\n${rows.join('')}`);
+  scroller().scrollTop = 15_000;
+  await frames();
+  const { clientHeight } = document.querySelector('tbody tr:not([aria-hidden])')!;
+  const uppermost = Math.floor(15_000 / clientHeight);
+  const others = rows.toSpliced(uppermost, 1);
+  port.replaceContent(`id,name\n${others.join('')}${rows[uppermost]!}`);
+  await frames();
+  expect(scroller().scrollTop).toBe(15_000);
+});
+
 test('whoever takes back a deletion writes on behind it, and sees the cell also after scrolling away', async () => {
   const port = open(`id,name\n1,beans\n${'2,peas\n'.repeat(1000)}`);
   await userEvent.click(cell(1, 2));

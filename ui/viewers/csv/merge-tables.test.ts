@@ -26,6 +26,29 @@ test.each([
   ['other line breaks', 'a,1\nb,2\n', 'a,1\nbb,2\n', 'a,1\r\nb,2\r\n', 'a,1\r\nbb,2\r\n'],
   ['a row that both move', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\n', 'c\na\nb\nd\n'],
   ['the same row once more', 'a\nb\nc\nd\n', 'c\na\nb\nd\n', 'a\nb\nd\nc\nc\n', 'c\na\nb\nd\nc\n'],
+  [
+    'letters in a row that others sort, who add and delete some and count in all',
+    'name,n,note\na,5,\nb,6,\nc,7,\nd,8,\n',
+    'name,n,note\na,5,mine\nb,6,\nc,7,\nd,8,\ne,,mine\n',
+    'name,n,note\nz,1,\nd,6,\nc,7,\na,8,\n',
+    'name,n,note\nz,1,\nd,6,\nc,7,\na,8,mine\ne,,mine\n',
+  ],
+  [
+    'letters in one of several equal rows that others sort',
+    'b,\na,\nb,\na,\n',
+    'b,\na,\nb,mine\na,\n',
+    'a,\na,\nb,\nb,\n',
+    'a,\na,\nb,\nb,mine\n',
+  ],
+  [
+    'names that others sort and number anew',
+    '1,b,\n2,a,\n',
+    '1,b,mine\n2,a,\n',
+    '1,a,\n2,b,\n',
+    '1,a,\n2,b,mine\n',
+  ],
+  ['one moved row, and all sorted', 'c\na\nd\nb\n', 'a\nd\nb\nc\n', 'd\nc\nb\na\n', 'd\nb\nc\na\n'],
+  ['letters of mine that others have read half', 'a,\nb,\n', 'a,mine\nb,\n', 'b,\na,mi\n', 'b,\na,mine\n'],
   ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
   ['a cell that both write anew', 'a,1\n', 'b,1\n', 'c,1\n', null],
   ['a row that one deletes while the other writes in it', 'a,1\nb,2\n', 'a,1\nb,3\n', 'a,1\n', null],
@@ -50,7 +73,7 @@ test.each([
 test('where a person wants their own text back, all else that others have written stays', () => {
   const mine = 'a,1\nmine,2\nc,mine\n';
   expect(mergeTables('a,1\nb,2\nc,3\n', mine, 'x,1\ntheirs,2\nnew,4\n', ',', true)).toBe(
-    'x,1\nmine,2\nnew,4\nc,mine\n',
+    'x,1\nmine,2\nc,mine\nnew,4\n',
   );
 });
 
@@ -63,6 +86,7 @@ test.each<[string, (text: string, round: number) => string]>([
   ['counts in the next cell', (text, round) => text.replace(/(^2,.*),.*$/m, `$1,${round}`)],
   ['adds rows at the end', (text, round) => `${text}9,new,${round}\n`],
   ['adds rows at the top', (text, round) => text.replace('\n', `\n0,new,${round}\n`)],
+  ['puts the first row last', (text) => text.replace(/^(\d.*\n)((?:\d.*\n)*)/m, '$2$1')],
   ['counts in all rows', (text, round) => text.replace(/^(\d.*),.*$/gm, `$1,${round}`)],
 ])('no letter of a cell goes away while a program %s', async (_, change) => {
   const { below } = createDice(5);

@@ -1,4 +1,6 @@
+import { diffArrays } from 'diff';
 import { mergeTexts } from '#shared/files/merge-texts.ts';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { alignRows } from './align-rows.ts';
 import {
   parseDelimitedText,
@@ -10,12 +12,19 @@ import {
 } from './delimited-text.ts';
 import { arrangeColumns, findMovedColumns, type Columns } from './moved-columns.ts';
 
-/** What has become of the rows of a table. */
+/** Places beside those of the old rows. */
+const [ABOVE_ALL, BELOW_ALL] = [-1, -2];
+/** If more rows than this have moved, all count as moved. */
+const MAX_MOVES = 400;
+
+/** What has become of the rows of a table. All places are those of the old rows. */
 interface Changes {
   /** In the order of the old rows; null for one that is gone. */
   readonly rows: readonly (CsvModelRow | null)[];
-  /** The new rows by the place of the old one before which they stand. */
+  /** The new rows by the place below which they stand. */
   readonly added: ReadonlyMap<number, readonly CsvModelRow[]>;
+  /** The places of rows that have moved, by that below which they stand now. */
+  readonly moved: ReadonlyMap<number, readonly number[]>;
 }
 
 /**
@@ -75,24 +84,18 @@ function mergeRows(
 ): string | null {
   const ownChanges = findChanges(old, own);
   const otherChanges = findChanges(old, other);
-  const moved = countMovedRows(old.rows, ownChanges, otherChanges);
-  const isNew = ({ source }: CsvModelRow): boolean => {
-    const left = moved.get(source) ?? 0;
-    if (left > 0) moved.set(source, left - 1);
-    return left === 0;
-  };
   const rows: CsvModelRow[] = [];
-  for (let index = 0; index <= old.rows.length; index += 1) {
-    const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(index), otherChanges.added.get(index)];
-    const isSame = hasSameRows(ownAdded, otherAdded);
-    // One by one: a call takes only so many.
-    const others = isSame ? otherAdded : otherAdded.filter(isNew);
-    for (const added of isSame ? others : [...others, ...ownAdded]) rows.push(added);
-    const row = old.rows[index];
-    if (!row) break;
-    const merged = mergeRow(row, ownChanges.rows[index]!, otherChanges.rows[index]!, isMineWanted);
-    if (merged === undefined) return null;
+  // A row that both have moved stands where the user wants it.
+  const order = moveRows(moveRows([ABOVE_ALL, ...old.rows.keys()], otherChanges), ownChanges);
+  for (const place of [...order, BELOW_ALL]) {
+    const row = old.rows[place];
+    const merged = row && mergeRow(row, ownChanges.rows[place]!, otherChanges.rows[place]!, isMineWanted);
+    if (row && merged === undefined) return null;
     if (merged) rows.push(merged);
+    const [ownAdded = [], otherAdded = []] = [ownChanges.added.get(place), otherChanges.added.get(place)];
+    // One by one: a call takes only so many.
+    for (const added of otherAdded) rows.push(added);
+    if (!hasSameRows(ownAdded, otherAdded)) for (const added of ownAdded) rows.push(added);
   }
   const { lineEnding } = other;
   return stringifyDelimitedText({ mark: own.mark === old.mark ? other.mark : own.mark, lineEnding, rows });
@@ -100,31 +103,46 @@ function mergeRows(
 
 function findChanges({ rows: before }: DelimitedText, { rows: after }: DelimitedText): Changes {
   const places = alignRows(before, after);
+  const known = places.filter((place) => place >= 0);
+  const movedPlaces = findMovedPlaces(known);
   const rows: (CsvModelRow | null)[] = before.map(() => null);
   const added = new Map<number, CsvModelRow[]>();
-  let next = 0;
+  const moved = new Map<number, number[]>();
+  let [above, unmoved, left] = [ABOVE_ALL, ABOVE_ALL, known.length];
   for (const [index, place] of places.entries()) {
-    if (place >= 0) {
-      rows[place] = after[index]!;
-      next = place + 1;
+    if (place < 0) {
+      // What is added at the end stays there, wherever the row above it goes.
+      addTo(added, left === 0 ? BELOW_ALL : above, after[index]!);
       continue;
     }
-    const beside = added.get(next);
-    if (beside) beside.push(after[index]!);
-    else added.set(next, [after[index]!]);
+    rows[place] = after[index]!;
+    if (movedPlaces.has(place)) addTo(moved, unmoved, place);
+    else unmoved = place;
+    above = place;
+    left -= 1;
   }
-  return { rows, added };
+  return { rows, added, moved };
 }
 
-/** How many of each both have put elsewhere. They stand where the user wants them, and not a second time. */
-function countMovedRows(old: readonly CsvModelRow[], own: Changes, other: Changes): Map<string, number> {
-  const added = new Set([...own.added.values()].flat().map(({ source }) => source));
-  const moved = new Map<string, number>();
-  for (const [index, { source }] of old.entries()) {
-    const isMoved = !own.rows[index] && !other.rows[index] && added.has(source);
-    if (isMoved) moved.set(source, (moved.get(source) ?? 0) + 1);
-  }
-  return moved;
+function addTo<T>(lists: Map<number, T[]>, place: number, item: T): void {
+  const list = lists.get(place);
+  if (list) list.push(item);
+  else lists.set(place, [item]);
+}
+
+/** As few as possible, so that one moved row does not undo what somebody else has sorted. */
+function findMovedPlaces(places: readonly number[]): ReadonlySet<number> {
+  if (places.every((place, index) => index === 0 || place > places[index - 1]!)) return new Set();
+  const inOrder = places.toSorted((one, other) => one - other);
+  const parts = diffArrays(inOrder, [...places], { maxEditLength: 2 * MAX_MOVES });
+  return new Set(parts ? parts.flatMap(({ removed, value }) => (removed ? value : [])) : places);
+}
+
+function moveRows(order: readonly number[], { moved }: Changes): readonly number[] {
+  if (moved.size === 0) return order;
+  const places = new Set([...moved.values()].flat());
+  const others = order.filter((place) => !places.has(place));
+  return others.flatMap((place) => [place, ...(moved.get(place) ?? [])]);
 }
 
 function hasSameRows(some: readonly CsvModelRow[], others: readonly CsvModelRow[]): boolean {
@@ -149,11 +167,18 @@ function mergeRow(
   let merged = mine.with({ ending });
   for (let column = 0; column < Math.max(base.cells.length, theirs.cells.length); column += 1) {
     const [old, own, other] = [base, mine, theirs].map(({ cells }) => cells[column] ?? '');
-    if (other === old || other === own) continue;
+    if (other === old || other === own || isBegun(old!, own!, other!)) continue;
     const cell = own === old ? other! : old === '' ? null : mergeTexts(old!, own!, other!);
     if (cell === null && isMineWanted) continue;
     if (cell === null) return undefined;
     merged = merged.withCell(column, cell);
   }
   return merged;
+}
+
+/** Whether a program has read the cell while I was writing there: what it has of that is only the beginning. */
+function isBegun(old: string, own: string, other: string): boolean {
+  const [mine, theirs] = [findTextChange(old, own), findTextChange(old, other)];
+  const isSamePlace = mine?.from === theirs?.from && mine?.to === theirs?.to;
+  return isSamePlace && mine !== null && theirs !== null && mine.insert.startsWith(theirs.insert);
 }

@@ -72,29 +72,41 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
     field.select();
   });
 
-  // Rows that others add or take away above the window move nothing in it.
-  const anchor = useRef<{ readonly id: number; readonly index: number } | null>(null);
+  // Rows that others add or take away above the window move nothing in it. Only whoever writes goes along with one row.
+  const anchor = useRef<{ readonly id: number; readonly index: number; readonly below?: number } | null>(
+    null,
+  );
   const hasFocus = (): boolean => tableRef.current?.contains(document.activeElement) ?? false;
   useLayoutEffect(() => {
     if (!anchor.current) return;
-    const { id, index } = anchor.current;
+    const { id, index, below } = anchor.current;
     const next = findRow(rows, id, index);
-    if (next >= 0 && next !== index) viewport.scrollRows(next - index);
+    const isAlone = below !== undefined && rows[next + 1]?.id !== below;
+    if (next >= 0 && next !== index && !isAlone) viewport.scrollRows(next - index);
   }, [rows, viewport]);
   useLayoutEffect(() => {
-    const index = place && hasFocus() ? place.rowIndex : viewport.getFirstRow() + headerRows;
+    const isWriting = place !== null && hasFocus();
+    const index = isWriting ? place.rowIndex : viewport.getFirstRow() + headerRows;
     const row = index > headerRows ? rows[index] : undefined;
-    anchor.current = row ? { id: row.id, index } : null;
+    const below = isWriting ? undefined : rows[index + 1]?.id;
+    anchor.current = row ? { id: row.id, index, ...(below !== undefined && { below }) } : null;
   });
 
   // Who writes in a cell that others take away must not write on in another one.
-  const wrote = useRef<{ readonly epoch: number } | null>(null);
+  const wrote = useRef<{ readonly epoch: number; readonly field: Element } | null>(null);
   useLayoutEffect(() => {
-    if (wrote.current && !place && document.activeElement === document.body) {
-      scrollRef.current?.focus({ preventScroll: true });
-      if (wrote.current.epoch !== epoch) onCellTaken(); // else by the writer's own undo
+    if (wrote.current && document.activeElement === document.body) {
+      const { field: earlier } = wrote.current;
+      const field = place && findField(tableRef.current, place);
+      if (field && earlier instanceof HTMLTextAreaElement) {
+        field.focus({ preventScroll: true }); // its row is the header now, or no longer
+        field.setSelectionRange(earlier.selectionStart, earlier.selectionEnd);
+      } else if (!place) {
+        scrollRef.current?.focus({ preventScroll: true });
+        if (wrote.current.epoch !== epoch) onCellTaken(); // else by the writer's own undo
+      }
     }
-    wrote.current = place !== null && hasFocus() ? { epoch } : null;
+    wrote.current = place !== null && hasFocus() ? { epoch, field: document.activeElement! } : null;
   });
   return focusCell;
 }
