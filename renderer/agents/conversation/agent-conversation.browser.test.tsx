@@ -202,6 +202,33 @@ test('prompts on their way to an agent are kept until it has them', async () => 
   expect(conversation.getState().draft.text).toBe('One\n\nTwo\n\nThree');
 });
 
+test('a half-written answer outlives the agent that has asked, and the page; one that was heard is over', async () => {
+  const [heard, open] = ['a', 'b'].map((requestId) => ({
+    requestId,
+    turnId: 't',
+    isAnswered: false,
+    questions: [],
+  }));
+  const createAgentSession = async () => ({
+    revision: 1,
+    session: { id: 's', instanceId: 'life 1', isConfirmed: true },
+    display: { ...EMPTY_AGENT_DISPLAY, questions: [heard, open] },
+    capabilities: {},
+  });
+  const itemId = crypto.randomUUID();
+  const { conversation, end } = converse(null, undefined, { createAgentSession }, undefined, itemId);
+  await conversation.start();
+  conversation.noteAnswer(heard!, 'Peas');
+  await conversation.answerQuestion(heard!, [['Peas']]);
+  conversation.noteAnswer(open!, 'Beans, since');
+  expect(conversation.getState().draft.text).toBe('');
+  const { conversation: next } = converse(null, undefined, {}, undefined, itemId);
+  expect(next.getState().draft.text).toBe('Beans, since');
+
+  end(1);
+  expect(conversation.getState().draft.text).toBe('Beans, since');
+});
+
 test('what is written while an agent begins is kept beside what was written before', async () => {
   const snapshot = {
     revision: 1,

@@ -105,6 +105,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
     onChanged: () => remember(),
   });
   let link: ConversationLink | null = null;
+  /** What is being written to questions of the agent, by their ids. When they go, it goes back to the draft. */
+  const answers = new Map<string, string>();
   let isDisposed = false;
   /** Its tab is going: nothing may begin in its place any more. */
   let isClosing = false;
@@ -171,7 +173,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     endPause();
     const { runtimeId, waiting, draft: written } = getState();
-    const draft = joinDrafts({ ...EMPTY_DRAFT, text: words.untaken() }, waiting, written);
+    const draft = joinDrafts(
+      textDraft(words.untaken()),
+      waiting,
+      written,
+      ...[...answers.values()].map(textDraft),
+    );
     try {
       const record = { ...life.record(), generation: project.generation };
       if (!isClosing) storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));
@@ -249,6 +256,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
           if (getState().phase === 'open') keepSent(next);
           const refused = delivery.takeRefused(prompts);
           if (refused.length > 0) setDraft(joinDrafts(getState().draft, ...refused));
+          returnUnheardAnswers();
         },
         onLost: () => lose(null),
       });
@@ -347,6 +355,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       failure: reason ?? failure,
     });
     words.noteSent(findUnfinished(snapshot));
+    returnUnheardAnswers();
     remember();
   }
 
@@ -368,7 +377,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   function giveBack(texts: readonly string[]): void {
-    setDraft(joinDrafts(...texts.map((text) => ({ ...EMPTY_DRAFT, text })), getState().draft));
+    setDraft(joinDrafts(...texts.map(textDraft), getState().draft));
+  }
+
+  /** Those to questions that nobody asks any more. */
+  function returnUnheardAnswers(): void {
+    const open = getState().snapshot?.display.questions ?? [];
+    const unheard = [...answers].filter(([id]) => open.every(({ requestId }) => requestId !== id));
+    for (const [id] of unheard) answers.delete(id);
+    if (unheard.length === 0) return;
+    setDraft(joinDrafts(getState().draft, ...unheard.map(([, text]) => textDraft(text))));
   }
 
   function choices(): AgentRoute {
@@ -512,11 +530,19 @@ export function createAgentConversation(options: AgentConversationOptions) {
       await attempt(() => life.tell({ kind: 'approval', requestId, turnId, decision }));
     },
     /** A row for each question; null refuses to answer. */
-    async answerQuestion(
-      { requestId, turnId }: AgentQuestion,
-      answers: readonly (readonly string[])[] | null,
-    ) {
-      await attempt(() => life.tell({ kind: 'question', requestId, turnId, answers }));
+    async answerQuestion({ requestId, turnId }: AgentQuestion, given: readonly (readonly string[])[] | null) {
+      const written = answers.get(requestId) ?? '';
+      answers.delete(requestId);
+      const isHeard = await attempt(() => life.tell({ kind: 'question', requestId, turnId, answers: given }));
+      if (!isHeard && written !== '') answers.set(requestId, written);
+      remember();
+      returnUnheardAnswers();
+    },
+    /** What is being written to a question outlives the page and the agent, like a draft. */
+    noteAnswer({ requestId }: AgentQuestion, text: string) {
+      if (text === '') answers.delete(requestId);
+      else answers.set(requestId, text);
+      remember();
     },
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
@@ -545,6 +571,8 @@ export function createAgentConversation(options: AgentConversationOptions) {
     },
   });
 }
+
+const textDraft = (text: string): PromptDraft => ({ ...EMPTY_DRAFT, text });
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {
   return { ...draft, text: /\S$/.test(text) ? `${text} ${added}` : text + added };

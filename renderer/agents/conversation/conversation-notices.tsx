@@ -126,6 +126,7 @@ export function ConversationNotices({
           key={question.requestId}
           request={question}
           queueLength={snapshot.display.questions.length}
+          onWrite={(text) => conversation.noteAnswer(question, text)}
           onResolve={(answers) => void conversation.answerQuestion(question, answers)}
         />
       )}

@@ -9,6 +9,8 @@ interface AgentQuestionDockProps {
   readonly request: AgentQuestion;
   /** How many requests wait, with this one. */
   readonly queueLength: number;
+  /** All that was written so far, but for what nobody should see. */
+  readonly onWrite: (text: string) => void;
   /** A row for each question; null refuses to answer. */
   readonly onResolve: (answers: readonly (readonly string[])[] | null) => void;
 }
@@ -20,15 +22,24 @@ interface Answer {
 }
 
 /** What the agent wants to know. */
-export function AgentQuestionDock({ request, queueLength, onResolve }: AgentQuestionDockProps): ReactNode {
+export function AgentQuestionDock({
+  request,
+  queueLength,
+  onWrite,
+  onResolve,
+}: AgentQuestionDockProps): ReactNode {
   const { t } = useLocalization();
   const { requestId, questions, isAnswered } = request;
   const form = useId();
   const [answers, setAnswers] = useState<readonly Answer[]>(() =>
     questions.map(() => ({ chosen: [], written: '' })),
   );
-  const change = (index: number, next: Partial<Answer>) =>
-    setAnswers(answers.with(index, { ...answers[index]!, ...next }));
+  function change(index: number, next: Partial<Answer>): void {
+    const changed = answers.with(index, { ...answers[index]!, ...next });
+    setAnswers(changed);
+    const open = changed.filter(({ written }, place) => written.trim() !== '' && !questions[place]!.masked);
+    onWrite(open.map(({ written }) => written).join('\n\n'));
+  }
   const rows = answers.map(({ chosen, written }) => (written.trim() === '' ? chosen : [...chosen, written]));
   const isComplete = rows.length > 0 && rows.every((row) => row.length > 0);
 
