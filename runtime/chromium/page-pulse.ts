@@ -24,6 +24,7 @@ interface PulseEvents {
 export function watchPulse(session: DevToolsSession, { onHang, onStop }: PulseEvents): void {
   let missed: number | null = null; // null: the last question was answered
   let canAnswer = true;
+  let asksBrowser = false;
 
   function beat(): void {
     if (!canAnswer) return;
@@ -33,8 +34,24 @@ export function watchPulse(session: DevToolsSession, { onHang, onStop }: PulseEv
       session.send('Runtime.evaluate', { expression: '0' }).then(answered, answered);
       return;
     }
+    if (missed < HANGS) {
+      missed += 1;
+      if (missed === HANGS) onHang();
+      return;
+    }
+    // While the browser itself has too much to do, no page can answer, and none may be ended for it.
+    if (asksBrowser) return;
+    asksBrowser = true;
+    const browserAnswered = () => {
+      asksBrowser = false;
+      missBeat();
+    };
+    session.connection.browser.send('Browser.getVersion').then(browserAnswered, () => {});
+  }
+
+  function missBeat(): void {
+    if (missed === null || !canAnswer) return;
     missed += 1;
-    if (missed === HANGS) onHang();
     // Neither is answered by a page that is gone.
     if (missed === ENDLESS) session.send('Runtime.terminateExecution').then(onStop, () => {});
     if (missed === LOST) session.send('Page.crash').catch(() => {});
