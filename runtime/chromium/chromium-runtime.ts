@@ -153,9 +153,18 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
   /** The browser's own page about the crash is for those who meet it again and again. */
   function reloadAfterCrash({ page, loads }: BrowserPage): void {
     const crashesTooOften = createDeathCount();
+    async function comeBack(): Promise<void> {
+      if (crashesTooOften()) return;
+      try {
+        await page.load(loads.address());
+      } catch (error) {
+        console.error('A page did not come back:', error);
+        // Whoever goes on typing presses the button on the browser's page. That ends this load, and is refused itself.
+        if (!page.destroyed && !loads.isLoading()) await comeBack();
+      }
+    }
     page.on('crashed', ({ reason }) => {
-      if (reason !== 'crashed' || crashesTooOften()) return;
-      page.load(loads.address()).catch((error: unknown) => console.error('A page did not come back:', error));
+      if (reason === 'crashed') void comeBack();
     });
   }
 
