@@ -250,20 +250,31 @@ test('a view that sends its window messages without end goes before the window s
   expect(await run('1 + 1')).toBe(2);
 });
 
-test('a view that writes to its console without end does not hold up its window', async () => {
-  const { window, run } = await desktop.open();
+test.each([
+  ['a view', (flood: string) => flood],
+  ['a worker of a view', startWorker],
+  ['a worker of that worker', (flood: string) => startWorker(startWorker(flood))],
+])('%s that writes to its console without end does not hold up its window', async (_, run) => {
+  const { window, run: runInWindow } = await desktop.open();
   const { runtime } = desktop;
-  const markup = `<!doctype html><script>for (let line = 0; line < 1e5; line += 1) console.log(line)</script>`;
+  const flood = run(`for (let line = 0; line < 3e4; line += 1) console.count(console.log(line));
+    setTimeout(() => console.log('the end'), 1_500)`);
+  const markup = `<!doctype html><script>${flood}</script>`;
   const headers = { 'content-type': 'text/html' };
   onTestFinished(runtime.session('chatty').serve('marrovek-local', () => new Response(markup, { headers })));
   const view = runtime.openView({ session: 'chatty' });
-  const said = vi.fn<() => void>();
-  view.page.on('console', said);
+  const said: string[] = [];
+  view.page.on('console', ({ message }) => said.push(message));
   window.addView(view);
   await view.page.load('marrovek-local://test/view.html');
-  expect(await run('1')).toBe(1);
-  expect(said.mock.calls.length).toBeLessThan(5_000);
+  expect(await runInWindow('1')).toBe(1);
+  await expect.poll(() => said).toContain('the end');
+  expect(said.length).toBeLessThan(5_000);
 });
+
+function startWorker(script: string): string {
+  return `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(script)}])))`;
+}
 
 test('what a page has written to its console can be forgotten', async () => {
   const { run } = await desktop.open();

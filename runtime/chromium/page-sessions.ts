@@ -59,7 +59,7 @@ export async function prepareContent(
     const view = owner.findView(targetInfo.targetId);
     const prepared =
       targetInfo.type !== 'iframe'
-        ? inner.send('Runtime.evaluate', { expression: scripts.worker })
+        ? prepareWorker(inner, scripts.worker)
         : view
           ? prepareContent(inner, view, 'page')
           : prepareContent(inner, owner, 'foreign frame');
@@ -80,7 +80,22 @@ export async function prepareContent(
       source: scripts.bridgeWorld,
       worldName: BRIDGE_WORLD,
     }),
-    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    session.send('Target.setAutoAttach', ATTACH_BEFORE_START),
+  ]);
+}
+
+const ATTACH_BEFORE_START = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+
+/** Workers can start others, which the page's own session does not report. */
+async function prepareWorker(session: DevToolsSession, script: string): Promise<void> {
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    const inner = session.connection.session(sessionId);
+    prepareWorker(inner, script).catch(() => {}); // it has gone already
+    inner.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+  });
+  await Promise.all([
+    session.send('Runtime.evaluate', { expression: script }),
+    session.send('Target.setAutoAttach', ATTACH_BEFORE_START),
   ]);
 }
 
