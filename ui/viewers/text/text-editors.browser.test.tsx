@@ -164,6 +164,18 @@ test('replaces what was found, and no half of a letter before it', async () => {
   expect(view.state.doc.toString()).toBe('𝗡𝗲W é½ rose');
 });
 
+test('replaces the match that it shows, also when a program has added one above', async () => {
+  const { view } = open('red rose\nold rose\nlast rose');
+  view.focus();
+  await userEvent.keyboard('{Control>}h{/Control}rose{Enter}');
+  const result = page.getByRole('status');
+  await expect.element(result).toHaveTextContent('2 of 3');
+  view.dispatch({ changes: { from: 0, insert: 'new rose\n' } });
+  await expect.element(result).toHaveTextContent('3 of 4');
+  await page.getByRole('button', { name: 'Replace', exact: true }).click();
+  expect(view.state.doc.toString()).toBe('new rose\nred rose\nold \nlast rose');
+});
+
 test('while a word is composed in the search, Enter and Escape are for that word', async () => {
   const { view } = open('庭 庭');
   view.focus();

@@ -71,13 +71,16 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   #query = '';
   #matches: readonly Match[] = [];
   #current = -1;
+  /** Where the current match begins. Others may come and go above it. */
+  #place = 0;
   readonly #listeners = new Set<(result: EditorFindResult) => void>();
 
   constructor() {
-    const search = EditorView.updateListener.of(({ docChanged }) => {
+    const search = EditorView.updateListener.of(({ docChanged, changes }) => {
+      if (!docChanged || this.#query === '') return;
+      this.#place = changes.mapPos(this.#place, 1);
       // The view must have finished its update before it can take the next one.
-      if (docChanged && this.#query !== '')
-        queueMicrotask(() => this.#search({ nearest: false, reveal: false }));
+      queueMicrotask(() => this.#search({ from: this.#place, reveal: false }));
     });
     this.extension = [highlights, search];
   }
@@ -96,7 +99,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   setQuery(query: string): EditorFindResult {
     if (query === '' && this.#query === '') return NOTHING_FOUND; // every document begins so
     this.#query = query;
-    return this.#search({ nearest: true, reveal: true });
+    return this.#searchFromCaret({ reveal: true });
   }
 
   move(direction: EditorFindDirection): EditorFindResult {
@@ -138,7 +141,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
       selection: { anchor: from + replacement.length },
       userEvent: 'input.replace',
     });
-    return this.#search({ nearest: true, reveal: true });
+    return this.#searchFromCaret({ reveal: true });
   }
 
   /** One step for undo. */
@@ -146,7 +149,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
     if (!this.#view || this.#matches.length === 0 || !this.canReplace()) return this.#result();
     const changes = this.#matches.map(({ from, to }) => ({ from, to, insert: replacement }));
     this.#view.dispatch({ changes, userEvent: 'input.replace.all' });
-    return this.#search({ nearest: true, reveal: false });
+    return this.#searchFromCaret({ reveal: false });
   }
 
   subscribe(listener: (result: EditorFindResult) => void): () => void {
@@ -154,25 +157,26 @@ export class TextViewFindAdapter implements EditorFindAdapter {
     return () => void this.#listeners.delete(listener);
   }
 
-  #search({ nearest, reveal }: { readonly nearest: boolean; readonly reveal: boolean }): EditorFindResult {
+  #searchFromCaret({ reveal }: { readonly reveal: boolean }): EditorFindResult {
+    return this.#search({ from: this.#view?.state.selection.main.from ?? 0, reveal });
+  }
+
+  /** The first match from there on becomes the current one, or else the first of all. */
+  #search({ from, reveal }: { readonly from: number; readonly reveal: boolean }): EditorFindResult {
     const view = this.#view;
     this.#matches = view && this.#query !== '' ? findAll(view, this.#query) : [];
-    const isOutside = this.#current < 0 || this.#current >= this.#matches.length;
-    if (this.#matches.length === 0) this.#current = -1;
-    else if (view && (nearest || isOutside)) {
-      const { from } = view.state.selection.main;
-      this.#current = Math.max(
-        0,
-        this.#matches.findIndex((each) => each.from >= from),
-      );
-    }
+    const { length } = this.#matches;
+    const next = findPlace(this.#matches, (each) => each.from >= from);
+    this.#current = length === 0 ? -1 : next % length;
     this.#show(reveal);
     return this.#publish();
   }
 
   #show(reveal: boolean): void {
-    const target = reveal ? this.#matches[this.#current] : undefined;
+    const current = this.#matches[this.#current];
+    const target = reveal ? current : undefined;
     const view = this.#view;
+    this.#place = current?.from ?? this.#place;
     view?.dispatch({
       effects: setMatches.of({ all: this.#matches, current: this.#current }),
       ...(target && { selection: { anchor: target.from, head: target.to } }),
