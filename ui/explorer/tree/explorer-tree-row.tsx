@@ -143,7 +143,8 @@ export const TreeNodeRow = memo(
         }
         title={tooltip}
         style={{ '--depth': depth } as CSSProperties}
-        onPointerEnter={() => actions.aimAtNode(node)}
+        // Whoever begins to drag quickly is over the next row by then.
+        onPointerEnter={({ buttons }) => buttons === 0 && actions.aimAtNode(node)}
         onPointerDown={({ button }) => button === 0 && actions.pressNode(node)}
         onClick={onClick}
         onDoubleClick={() => !isFolder && actions.enterDocument(node)}
