@@ -6,7 +6,7 @@ import type { EditorFindAdapter } from '../find/editor-find-contract.ts';
 import { useCsvFindAdapter } from './use-csv-find-adapter.ts';
 
 interface TableProps {
-  readonly rows: readonly { readonly cells: readonly string[] }[];
+  readonly rows: readonly { readonly id: string; readonly cells: readonly string[] }[];
 }
 
 /** Marks every match with a dot, and the current one with a star. */
@@ -21,8 +21,8 @@ function Table({ rows }: TableProps): ReactNode {
   return (
     <table ref={table}>
       <tbody>
-        {rows.map(({ cells }, rowIndex) => (
-          <tr key={cells.join()}>
+        {rows.map(({ id, cells }, rowIndex) => (
+          <tr key={id}>
             {cells.map((cell, columnIndex) => (
               <td key={cell}>
                 {mark(rowIndex, columnIndex)}
@@ -44,7 +44,7 @@ test('finds cells row by row, and goes on when the table changes', async () => {
   const register = vi.fn<(adapter: EditorFindAdapter) => () => void>(() => () => {});
   const draw = (...rows: readonly (readonly string[])[]) => (
     <EditorFindRegistrationContext value={register}>
-      <Table rows={rows.map((cells) => ({ cells }))} />
+      <Table rows={rows.map((cells) => ({ id: cells.join(), cells }))} />
     </EditorFindRegistrationContext>
   );
   const redraw = render(draw(['Rose', 'red'], ['Primrose', 'RED rose']));
@@ -55,6 +55,9 @@ test('finds cells row by row, and goes on when the table changes', async () => {
   await vi.waitFor(() => expect(marks()).toBe('.||.|*'));
   find.focusEditor();
   expect(document.activeElement).toHaveProperty('value', 'RED rose');
+
+  redraw(draw(['new rose', ''], ['Rose', 'red'], ['Primrose', 'RED rose']));
+  expect(marks()).toBe('.||.||.|*');
 
   const told = vi.fn();
   find.subscribe!(told);

@@ -13,6 +13,8 @@ export interface CsvFindMatch {
 }
 
 interface CsvFindRow {
+  /** Stays with the row when others come or go above it. */
+  readonly id: unknown;
   readonly cells: readonly string[];
   /** As it is written. Cells are read only where it holds what is looked for. */
   readonly source?: string;
@@ -88,9 +90,17 @@ class CsvFindAdapter implements EditorFindAdapter {
   }
 
   setTable(table: CsvFindRows): void {
+    const { matches, current, query } = this.#found;
+    const match = matches[current];
+    const row = match && this.#table.rows[match.rowIndex];
     this.#table = table;
-    const { query, current } = this.#found;
-    if (query !== '') this.#show(this.#search(query, current)); // whoever writes meanwhile stays where they are
+    if (query === '') return;
+    const found = this.#search(query, current); // whoever writes meanwhile stays where they are
+    const place = found.matches.findIndex(
+      ({ rowIndex, columnIndex }) =>
+        table.rows[rowIndex]!.id === row?.id && columnIndex === match?.columnIndex,
+    );
+    this.#show(place < 0 ? found : { ...found, current: place });
   }
 
   setQuery(query: string): EditorFindResult {
