@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import '#ui/kit/styles/index.css';
 import { showCloudDialog } from '../../fixtures/cloud-dialog.tsx';
 import { CLOUD_PROJECT_ANSWERS } from '../../fixtures/cloud-samples.ts';
+import { cloudFailure } from '../../fixtures/play-cloud.tsx';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 const [endpoint] = CLOUD_PROJECT_ANSWERS['GET /projects/project-1/mcp-endpoints'];
@@ -29,6 +30,22 @@ test('a right that is switched changes no other, and no key is seen', async () =
   expect(cloud.calls.filter(({ method }) => method === 'PATCH').map(({ body }) => body)).toEqual([
     { tools_config: { filesystem: { allowed_tools: ['read'], allowed: ['read', 'search'] } } },
   ]);
+});
+
+test('what was hidden from a folder still stands there when the cloud cannot say what it holds now', async () => {
+  const cloud = await showCloudDialog({
+    route: 'mcp',
+    answers: { 'PATCH /projects/project-1/scopes/plans': {} },
+  });
+  await button(/Reading assistant/).click();
+  await button('Settings').click();
+  const hidden = page.getByRole('textbox').last();
+  await hidden.fill('*.key');
+  cloud.answer({ 'GET /projects/project-1/scopes': () => Promise.reject(cloudFailure(500)) });
+  await button('Save changes').click();
+  await expect.poll(() => cloud.calls.at(-1)?.method).toBe('GET');
+  await expect.element(button('Save changes')).toBeEnabled();
+  await expect.element(hidden).toHaveValue('*.key');
 });
 
 test('an access that is closed leaves no agent with rights behind', async () => {

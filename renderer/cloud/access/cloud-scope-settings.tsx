@@ -5,8 +5,10 @@ import { Button } from '#ui/kit/controls/button.tsx';
 import { SegmentedControl } from '#ui/kit/controls/choice.tsx';
 import { Field, Input, TextArea } from '#ui/kit/controls/field.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
+import { listCloudScopes } from '../answers/cloud-questions.ts';
 import type { CloudScope } from '../answers/cloud-records.ts';
 import { explainCloudFailure } from '../answers/cloud-texts.ts';
+import { useCloud } from '../answers/cloud.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
 import { useDraft } from '../answers/use-draft.ts';
 import { buildCloudAccessRows, followScopeMode, type CloudAccessRecords } from './access-model.ts';
@@ -29,6 +31,7 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
     max_mode,
     exclude: exclude.join('\n'),
   });
+  const { answers } = useCloud();
   const { run, waits, isBusy, failure } = useCloudChange();
   const [isDeleting, setIsDeleting] = useState(false);
   const isEdited = Object.keys(edited).length > 0;
@@ -54,7 +57,8 @@ export function CloudScopeSettings({ scope, records, onDeleted }: CloudScopeSett
           .filter(Boolean),
       }),
     };
-    if (await run((request) => updateCloudScope(request, scope, change, records))) settle(edited);
+    const isMade = await run((request) => updateCloudScope(request, scope, change, records));
+    if (isMade && answers.isCurrent(listCloudScopes(target.project_id))) settle(edited);
   }
 
   async function remove(): Promise<void> {

@@ -103,6 +103,9 @@ export function createCloudAnswers(request: RequestCloud) {
     /** The same question once more, for whoever presses "Try again" or waits for the answer. */
     refresh: (question: CloudQuestion<unknown>) => ask(entryOf(question)),
 
+    /** False where it could not be read again after a change: then only its form knows what was saved. */
+    isCurrent: (question: CloudQuestion<unknown>) => entryOf(question).store.getState().failure === null,
+
     /** What the cloud has said on another occasion, such as the new state after a change. */
     learn<Value>(question: CloudQuestion<Value>, value: Value): void {
       const entry = entryOf(question);

@@ -4,7 +4,7 @@ import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { ConfirmDialog } from '#ui/kit/overlays/confirm-dialog.tsx';
-import { useCloudAnswer, type AskedAnswer } from '../answers/cloud.ts';
+import { useCloud, useCloudAnswer, type AskedAnswer } from '../answers/cloud.ts';
 import type { RequestCloud } from '../answers/cloud-requests.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
 import { CloudPage } from '../dialog/cloud-page.tsx';
@@ -23,7 +23,7 @@ import {
   listCloudAutomationConnectionRuns,
   type AutomationProvider,
 } from './automation-questions.ts';
-import type { AutomationRow } from './automation-rows.ts';
+import { listCloudAutomations, type AutomationRow } from './automation-rows.ts';
 import { AutomationRunHistory, outcomeOfRun } from './automation-run-history.tsx';
 import { explainAutomationFailure, summarizeAutomationTrigger } from './automation-texts.ts';
 import { createDefaultAutomationTrigger, parseAutomationTriggerPreset } from './automation-trigger.ts';
@@ -69,6 +69,7 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
     savedValues: provider ? readAutomationConfigValues(listAutomationFields(provider), row.config) : {},
     isNew: false,
   });
+  const { answers } = useCloud();
   const { waits, isBusy, failure, run } = useCloudChange();
   const [notice, setNotice] = useState<Notice | null>(null);
   const [isAsked, setIsAsked] = useState(false);
@@ -94,11 +95,9 @@ export function AutomationConnectionDetail(props: AutomationConnectionDetailProp
     const isMade = await change('saved', (request) =>
       saveAutomation(request, { projectId, id: row.id, provider, form }, () => (isHalfSaved = true)),
     );
-    if (isMade) form.settle();
-    else if (isHalfSaved) {
-      form.settle('connection');
-      setNotice('halfSaved');
-    }
+    if (!isMade && !isHalfSaved) return;
+    if (!isMade) setNotice('halfSaved');
+    if (answers.isCurrent(listCloudAutomations(projectId))) form.settle(isMade ? 'all' : 'connection');
   }
 
   async function remove(): Promise<void> {

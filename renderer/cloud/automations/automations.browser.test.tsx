@@ -145,6 +145,18 @@ test('a change that is half made says which half, and goes on from there', async
   ]);
 });
 
+test('a time that was saved stays while the cloud cannot say what it holds now', async () => {
+  const cloud = await showAutomations([fieldNotes]);
+  await button(/Field notes/).click();
+  const time = page.getByLabelText('Time', { exact: true });
+  await time.fill('08:15');
+  cloud.answer({ 'GET /projects/project-1/connectors': () => Promise.reject(cloudFailure(500)) });
+  await button('Save changes').click();
+  await expect.element(page.getByText(/Last update/)).toBeVisible();
+  await expect.element(button('Save changes')).toBeEnabled();
+  await expect.element(time).toHaveValue('08:15');
+});
+
 test('whoever deletes an automation is not told that somebody else did', async () => {
   const cloud = await showAutomations([fieldNotes]);
   await button(/Field notes/).click();
