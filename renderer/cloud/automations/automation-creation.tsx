@@ -1,8 +1,9 @@
-import { useId, useRef, type ReactNode } from 'react';
+import { useId, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
 import { useCloudAnswer } from '../answers/cloud.ts';
 import { useCloudChange } from '../answers/use-cloud-change.ts';
+import { useDraft } from '../answers/use-draft.ts';
 import { CloudPage } from '../dialog/cloud-page.tsx';
 import { AutomationAuthorizationState } from './automation-account.tsx';
 import { needsAutomationAccount } from './automation-catalog.ts';
@@ -40,8 +41,8 @@ export function AutomationCreation(props: AutomationCreationProps): ReactNode {
   });
   const { waits, isBusy, failure, run } = useCloudChange();
   const formId = useId();
-  /** The same request is made once, also when nobody knows what became of it. */
-  const last = useRef({ content: '', key: '' });
+  /** The same request is made once, also by whoever leaves the page before its answer and comes back. */
+  const last = useDraft(`request for automation ${projectId} ${provider.provider}`, { content: '', key: '' });
 
   async function create(): Promise<void> {
     if (waits || !form.check()) return;
@@ -60,12 +61,14 @@ export function AutomationCreation(props: AutomationCreationProps): ReactNode {
       trigger: buildAutomationTrigger(form.trigger),
     };
     const content = JSON.stringify(automation);
-    if (last.current.content !== content) last.current = { content, key: crypto.randomUUID() };
+    const key = last.fields.content === content ? last.fields.key : crypto.randomUUID();
+    last.edit({ content, key });
     let id = '';
     const isMade = await run(async (request) => {
-      id = await createCloudAutomation(request, projectId, automation, last.current.key);
+      id = await createCloudAutomation(request, projectId, automation, key);
     });
     if (!isMade) return;
+    last.discard();
     form.settle();
     onCreated(id);
   }

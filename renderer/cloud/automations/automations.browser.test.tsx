@@ -145,6 +145,25 @@ test('a change that is half made says which half, and goes on from there', async
   ]);
 });
 
+test('whoever leaves before an automation is made, and presses again, gets one', async () => {
+  const cloud = await showAutomations([], {
+    'POST /integrations/connections': () => Promise.reject(cloudFailure()),
+  });
+  const address = page.getByRole('textbox', { name: 'Address' });
+  async function create(): Promise<void> {
+    await button(/Web page/).click();
+    await address.fill('https://example.test/weather');
+    await button('Create').click();
+    await expect.element(page.getByRole('alert')).toBeVisible();
+    await button('Back').click();
+  }
+  await create();
+  await create();
+  const [first, second] = cloud.calls.filter(({ path }) => path === '/integrations/connections');
+  expect(first!.key).toBeTruthy();
+  expect(second!.key).toBe(first!.key);
+});
+
 test('a time that was saved stays while the cloud cannot say what it holds now', async () => {
   const cloud = await showAutomations([fieldNotes]);
   await button(/Field notes/).click();
