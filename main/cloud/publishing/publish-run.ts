@@ -17,7 +17,7 @@ import type { PublishRun } from './publish-services.ts';
 import { logPublishEvent } from './publish-events.ts';
 import { finishPublishing, firstPushOf, settleByMain } from './publish-outcome.ts';
 import type { StartRequest } from './publish-requests.ts';
-import { tieToProject } from './tie-to-project.ts';
+import { dropRefusedSecret, tieToProject } from './tie-to-project.ts';
 
 /** Fails for whatever would fail later, while there is no project yet. */
 export async function beginPublishing(
@@ -121,7 +121,9 @@ export async function publishProject(run: PublishRun): Promise<CloudInitializati
   await held.save({ checkpoint: 'push-attempt', push_state: 'uploading', attempt, last_error: null });
   logPublishEvent('push_attempt_started', held.entry);
   const push = firstPushOf(held.entry);
-  const head = await pushExpectedCommit(rootPath, push, secret, { onProgress: report, signal });
+  const head = await pushExpectedCommit(rootPath, push, secret, { onProgress: report, signal }).catch(
+    (error: unknown) => dropRefusedSecret(held, services.vault, error),
+  );
   return finishPublishing(run, head);
 }
 

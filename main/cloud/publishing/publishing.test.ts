@@ -9,6 +9,10 @@ import type { SteppedEntry, SteppedJournal } from '#local-api/git/journals/opera
 import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { createFakeRuntime } from '#runtime/fake/fake-runtime.ts';
+import {
+  REPOSITORY_TARGET_CONTRACT_HEADER,
+  REPOSITORY_TARGET_CONTRACT_VERSION,
+} from '#shared/cloud/cloud-address.ts';
 import type { CloudInitializationResult, CloudStartAction } from '#shared/cloud/cloud-publishing.ts';
 import { startCloudServer, type CloudServer } from '../../../e2e/cloud-server.ts';
 import { createGitOperationCoordinator } from '../../git/git-operation-coordinator.ts';
@@ -34,7 +38,7 @@ const git = async (...args: readonly string[]) =>
   (await promisify(execFile)('git', ['-C', root, ...args])).stdout.trim();
 const ask = <Answer>(apiPath: string, init = {}) =>
   account.requestSessionApi(cloud.apiBase, apiPath, init) as Promise<Answer>;
-const projectsMade = () => new Set(cloud.calls.filter((call) => call.includes('/git-credentials')));
+const projectsMade = () => new Set(cloud.calls.filter((call) => call.endsWith('/git-credentials')));
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
@@ -294,6 +298,31 @@ test.each([
   expect(cloud.calls.some((call) => call.endsWith('/initialization/abandon'))).toBe(true);
   expect(await git('config', '--local', '--list')).toBe(before);
   expect([...leftovers(), ...readdirSync(path.join(home, 'keyring'))]).toEqual([]);
+});
+
+test('a credential that the cloud no longer takes is replaced by the next try', async () => {
+  async function revoke(): Promise<void> {
+    const [record = ''] = leftovers();
+    const { project_id, credential_id } = JSON.parse(
+      readFileSync(path.join(root, '.git/marrovek', record), 'utf8'),
+    );
+    const headers = { [REPOSITORY_TARGET_CONTRACT_HEADER]: REPOSITORY_TARGET_CONTRACT_VERSION };
+    await ask(`/projects/${project_id}/git-credentials/${credential_id}`, { method: 'DELETE', headers });
+  }
+  await startLife(10).start();
+  await revoke();
+  const published = await goOn();
+  expect(published).toMatchObject({ ok: true });
+  await expectPublished();
+
+  root = makeTestFolder();
+  runTestGit(root, ['init', '--quiet', '--initial-branch=work']);
+  const request = { ...folder, rootPath: root, projectId: published.state!.projectId! };
+  await startLife(7).connect(request);
+  await revoke();
+  expect(await startLife().connect(request)).toMatchObject({ ok: false });
+  expect(await startLife().connect(request)).toMatchObject({ ok: true });
+  expect(leftovers()).toEqual([]);
 });
 
 test('a second folder is connected, also after its credential was lost or the application has ended', async () => {

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { isLoginRefused } from '#local-api/git/cloud/cloud-main.ts';
 import {
   assertCloudAccess,
   assertNoCloudRemote,
@@ -70,7 +71,9 @@ export async function tieToProject(
   if (!isDone) {
     const operation = remoteOperationOf(held.entry)!;
     await changes.run(rootPath, 'repository', () => configureCloudRemote(rootPath, operation, secret));
-    await assertCloudAccess(rootPath, operation, secret, signal);
+    await assertCloudAccess(rootPath, operation, secret, signal).catch((error: unknown) =>
+      dropRefusedSecret(held, vault, error),
+    );
   }
   if (!isConfigured) await held.save({ ...marks.configured });
   return secret;
@@ -93,6 +96,16 @@ async function ensureSecret(held: HeldRecord<CloudTie>, vault: CloudPublishSecre
   }
   if (!held.entry.secret_stored) await held.save({ secret_stored: true });
   return secret;
+}
+
+/** Fails as before. A credential that the cloud no longer takes is as good as lost: the next try makes another. */
+export async function dropRefusedSecret(
+  { entry: { secret_ref: reference } }: HeldRecord<CloudTie>,
+  vault: CloudPublishSecretVault,
+  error: unknown,
+): Promise<never> {
+  if (reference !== null && isLoginRefused(Object(error).cause)) await vault.clear(reference);
+  throw error;
 }
 
 /** The folder is as before. Whoever may not speak for the project any more leaves its credential to the cloud. */
