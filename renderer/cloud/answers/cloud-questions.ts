@@ -1,4 +1,5 @@
 import { isLocalCloudAddress } from '#shared/cloud/cloud-address.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, usableText } from '#shared/fields.ts';
 import type { CloudQuestion } from './cloud-answers.ts';
 import {
@@ -14,7 +15,12 @@ import {
 
 /* What pages ask, by `useCloudAnswer`. */
 
-export const getCloudProject = (projectId: string) => read(pathOf(projectId), parseCloudProject);
+export const getCloudProject = (projectId: string) =>
+  read(pathOf(projectId), (value) => {
+    const project = parseCloudProject(value);
+    assertIsOf(projectId, project.id);
+    return project;
+  });
 
 export const getCloudProjectDashboard = (projectId: string) =>
   read(`${pathOf(projectId)}/dashboard`, parseCloudDashboard);
@@ -22,7 +28,18 @@ export const getCloudProjectDashboard = (projectId: string) =>
 export const getCloudProjectTree = (projectId: string) =>
   read(`${pathOf(projectId)}/tree`, parseCloudEntries);
 
-export const listCloudScopes = (projectId: string) => read(`${pathOf(projectId)}/scopes`, parseCloudScopes);
+export const listCloudScopes = (projectId: string) =>
+  read(`${pathOf(projectId)}/scopes`, (value) => {
+    const scopes = parseCloudScopes(value);
+    for (const { target } of scopes) assertIsOf(projectId, target.project_id);
+    return scopes;
+  });
+
+/** Whoever changes what they see would change the other project. */
+function assertIsOf(projectId: string, answeredId: string): void {
+  if (answeredId === projectId) return;
+  throw codedError('CLOUD_ANSWER_UNREADABLE', 'The cloud has answered about another project.');
+}
 
 export const listCloudConnectors = (projectId: string) =>
   read(`${pathOf(projectId)}/connectors`, parseCloudConnectors);

@@ -149,6 +149,13 @@ test('whoever unlocks the keyring is signed in again without the browser', async
   expect(startCloudOAuth).not.toHaveBeenCalled();
 });
 
+test('what the cloud says of another project is not shown, and can’t be changed', async () => {
+  const other = { ...cloudProject, id: 'project-2', name: 'Kitchen' };
+  await showCloudDialog({ route: 'settings', answers: { 'GET /projects/project-1': other } });
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  expect(button('Save changes').elements()).toEqual([]);
+});
+
 test('a project that may not be seen says so, and another account is only taken after a question', async () => {
   await showCloudDialog({
     answers: { 'POST /projects/project-1/repository-context': () => Promise.reject(cloudFailure(403)) },
