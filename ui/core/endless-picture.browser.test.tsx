@@ -24,6 +24,11 @@ test.each<[string, (id: string, before: string) => string]>([
     (id, before) =>
       `<style>@media all{.x,.${id}{clip-path:url(#${before})}}</style><clipPath id="${id}">${ten(`<rect class="${id}"/>`)}</clipPath>`,
   ],
+  [
+    'masks by element',
+    (id, before) =>
+      `<style>g > [x] ,#${id} rect{mask:url(#${before})}</style><mask id="${id}">${ten('<rect/>')}</mask>`,
+  ],
 ])('%s of copies have no end', (_, makePart) => {
   expect([3, 9].map((depth) => unfoldsWithoutEnd(nest(depth, makePart)))).toEqual([false, true]);
 });
@@ -36,6 +41,7 @@ test.each([
     draw(`<g id="a">${ten('<b/>')}</g>${'<use href="#a"/>'.repeat(20_000)}`),
     false,
   ],
+  ['one within another', draw(`<image href='data:image/svg+xml;base64,${btoa(nest(9, copies))}'/>`), true],
   [
     'copies without number in each other',
     nest(50_000, (id, before) => `<use id="${id}" href="#${before}"/>`),

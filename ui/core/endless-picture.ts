@@ -1,6 +1,8 @@
 /** To draw so many takes longer than a window may stand still. */
 const MOST_ELEMENTS = 1_000_000;
-const SVG_ADDRESS = /"data:image\/svg\+xml([^",]*),([^"]*)"/gi;
+/** For a picture with very many rules, until it counts as endless, too. */
+const MOST_MS = 2_000;
+const SVG_ADDRESS = /(["'])data:image\/svg\+xml([^"',]*),(.*?)\1/gis;
 const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
 
 /**
@@ -15,10 +17,10 @@ export async function isEndlessPicture(url: string): Promise<boolean> {
   return unfoldsWithoutEnd(decodePicture(new Uint8Array(file)));
 }
 
-/** The same for the pictures within a theme's style sheet, as the main process has written it. */
-export function hasEndlessPicture(css: string): boolean {
-  const pictures = css.matchAll(SVG_ADDRESS);
-  return Array.from(pictures, ([, parameters = '', data = '']) => readData(parameters, data)).some(
+/** The same for the pictures within another one, or within a theme's style sheet, as the main process has written it. */
+export function hasEndlessPicture(text: string): boolean {
+  const pictures = text.matchAll(SVG_ADDRESS);
+  return Array.from(pictures, ([, , parameters = '', data = '']) => readData(parameters, data)).some(
     unfoldsWithoutEnd,
   );
 }
@@ -45,15 +47,17 @@ function decodePicture(bytes: Uint8Array<ArrayBuffer>): string {
 
 /** Counts what would be drawn: each part as often as others refer to it. */
 export function unfoldsWithoutEnd(svg: string): boolean {
+  if (hasEndlessPicture(svg)) return true;
   const picture = new DOMParser().parseFromString(svg, 'image/svg+xml');
-  const classes = readClasses(picture);
   const counts = new Map<Element, number>();
+  let rules: ReadonlyMap<Element, readonly string[]>;
 
   function count(element: Element): number {
     const known = counts.get(element);
     if (known !== undefined) return known;
     counts.set(element, 1); // the browser leaves out what refers to itself
-    const references = listReferences(element, classes).map((id) => picture.getElementById(id));
+    const ids = [...listReferences(element), ...(rules.get(element) ?? [])];
+    const references = ids.map((id) => picture.getElementById(id));
     let sum = 1;
     for (const part of [...element.children, ...references]) {
       sum += part ? count(part) : 1;
@@ -64,6 +68,7 @@ export function unfoldsWithoutEnd(svg: string): boolean {
   }
 
   try {
+    rules = readRules(picture);
     count(picture.documentElement);
     return false;
   } catch (error) {
@@ -72,30 +77,39 @@ export function unfoldsWithoutEnd(svg: string): boolean {
   }
 }
 
-type Classes = ReadonlyMap<string, readonly string[]>;
-
 /** The ids that an element names. Going through `attributes` would take longer than reading the whole picture. */
-function listReferences(element: Element, classes: Classes): readonly string[] {
+function listReferences(element: Element): readonly string[] {
   return element.getAttributeNames().flatMap((name) => {
     const value = element.getAttribute(name)!;
-    if (name === 'class') return value.split(/\s+/).flatMap((each) => classes.get(each) ?? []);
     if (!value.includes('#')) return [];
     return /(?:^|:)href$/.test(name) && value.startsWith('#') ? [value.slice(1)] : listAddressedIds(value);
   });
 }
 
-/** Programs that draw write the styles of a picture as rules for classes. */
-function readClasses(picture: Document): Classes {
-  const classes = new Map<string, readonly string[]>();
+/** The ids that its rules name for an element. Programs that draw write the styles of a picture in that way. */
+function readRules(picture: Document): ReadonlyMap<Element, readonly string[]> {
+  const named = new Map<Element, readonly string[]>();
+  const latest = performance.now() + MOST_MS;
   for (const { textContent } of picture.querySelectorAll('style')) {
     for (const rule of textContent.split('}')) {
       const [selector = '', style = ''] = rule.split('{').slice(-2);
       const ids = listAddressedIds(style);
       if (ids.length === 0) continue;
-      for (const [, name = ''] of selector.matchAll(/\.([\w-]+)/g)) classes.set(name, ids);
+      for (const element of findElements(picture, selector)) {
+        named.set(element, [...(named.get(element) ?? []), ...ids]);
+      }
+      if (performance.now() > latest) throw new RangeError('There are too many rules.');
     }
   }
-  return classes;
+  return named;
+}
+
+function findElements(picture: Document, selector: string): Iterable<Element> {
+  try {
+    return picture.querySelectorAll(selector);
+  } catch {
+    return []; // the browser can't read it either
+  }
 }
 
 function listAddressedIds(style: string): readonly string[] {
