@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { runProgram } from '../programs/run-program.ts';
+import { withFixedSearchPath } from '../programs/search-path.ts';
 import type { Environment } from '../programs/process-invocation.ts';
 import { findGitEnvironment, leaveOwnPath } from './git-environment.ts';
 import { createGitCancellation, GitFailure } from './git-failure.ts';
@@ -241,7 +242,7 @@ function buildGitEnvironment({
   environment: base = {},
 }: GitOptions): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = {
-    ...base,
+    ...(isolated ? withFixedSearchPath(base) : base),
     LC_ALL: 'C',
     LANG: 'C',
     GCM_INTERACTIVE: 'never',

@@ -81,6 +81,21 @@ test.each<[string, Record<string, string>]>([
   expect(existsSync(harm)).toBe(true);
 });
 
+test('a program of the folder is not taken for that of the user, wherever the search path leads', async () => {
+  const userConfig = path.join(makeTestFolder(), 'config');
+  writeFileSync(userConfig, '[filter "a.b"]\n\tclean = our-filter\n');
+  vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
+  vi.stubEnv('PATH', ['./bin', process.env['PATH']].join(path.delimiter));
+  mkdirSync(path.join(root, 'bin'));
+  writeFileSync(path.join(root, 'bin/our-filter'), `#!/bin/sh\ntouch ${harm}; cat`, { mode: 0o755 });
+  createRepository();
+  rmSync(harm);
+  touch('notes');
+  await getWorkspaceGitStatus(root);
+  expect(existsSync(harm)).toBe(false);
+  vi.unstubAllEnvs();
+});
+
 /** Git has them since its version 2.54. */
 const hasHookSettings = Number(/ 2\.(\d+)/.exec(runTestGit('.', ['--version']))?.[1] ?? 99) >= 54;
 

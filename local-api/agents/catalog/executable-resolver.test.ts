@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -81,6 +82,18 @@ test('a program of an open project does not count, and one that was replaced doe
   await assertExecutableIdentity(found.executable);
   renameSync(install('other'), path.join(homedir, 'second/codex'));
   await expect(assertExecutableIdentity(found.executable)).rejects.toThrow('changed identity');
+});
+
+test('an agent is run by the programs of the user, not by those of the folder in which it works', async () => {
+  const { homedir, install, resolver, snapshot } = setUp();
+  install('first/codex', '#!/usr/bin/env runner');
+  install('second/runner', '#!/bin/sh\necho ours');
+  install('work/bin/runner', '#!/bin/sh\necho theirs');
+  const PATH = `./bin:${snapshot.environment.PATH}`;
+  const found = await resolver.resolve('codex', { ...snapshot, environment: { PATH } });
+  if (found.status !== 'found') throw new Error('It was not found.');
+  const { executablePath, environment: env } = found.executable;
+  expect(execFileSync(executablePath, { cwd: path.join(homedir, 'work'), env }).toString()).toBe('ours\n');
 });
 
 test.each([

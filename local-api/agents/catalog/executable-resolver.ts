@@ -5,6 +5,7 @@ import type { LocalAgentInstallationId } from '#shared/agents/installed/installa
 import type { EnvironmentSnapshot } from '../../programs/command-environment.ts';
 import { DiscoveryIoError, lookAtFile } from '../../programs/discovery-io.ts';
 import type { ExecutableDiscoveryPort } from '../../programs/executable-discovery.ts';
+import { withFixedSearchPath } from '../../programs/search-path.ts';
 import type { Environment } from '../../programs/process-invocation.ts';
 import {
   LOCAL_AGENT_INSTALLATIONS,
@@ -71,7 +72,7 @@ export function createLocalAgentExecutableResolver(
     for (const candidate of [...named, ...onSearchPath, ...usual]) {
       const outcome = await check(installation, candidate).catch(reasonOf);
       if (typeof outcome === 'object') {
-        return { status: 'found', executable: { ...outcome, environment } };
+        return { status: 'found', executable: { ...outcome, environment: withFixedSearchPath(environment) } };
       }
       // Whoever has named a program does not want another one.
       if (candidate.source === 'environment-override') {
