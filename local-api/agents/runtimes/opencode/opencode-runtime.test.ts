@@ -22,7 +22,10 @@ test.skipIf(!openCode)(
     const call = (command: string): ModelAnswer => ({
       tools: [{ name: 'bash', arguments: { command, description: 'Makes a file' } }],
     });
-    const planned = ['touch one', 'touch one', 'touch two', 'touch three'].map(call);
+    const workspaceRoot = makeTestFolder();
+    const read = { name: 'read', arguments: { filePath: path.join(workspaceRoot, 'notes.ts') } };
+    const commands = ['touch one', 'touch one', 'touch two', 'touch three'];
+    const planned = [{ tools: [read] }, ...commands.map(call)];
     await using model = await startModelServer(({ tools, messages }) => {
       // It also asks for a title, without tools.
       const isTurn = (tools ?? []).length > 0;
@@ -30,7 +33,6 @@ test.skipIf(!openCode)(
       return (isTurn && planned[answered]) || { text: 'Two was not wanted.' };
     });
     const home = makeTestFolder();
-    const workspaceRoot = makeTestFolder();
     const provider = {
       npm: '@ai-sdk/openai-compatible',
       options: { baseURL: model.baseUrl, apiKey: 'none' },
@@ -41,6 +43,7 @@ test.skipIf(!openCode)(
       model: 'local/small',
       provider: { local: provider },
       permission: { bash: 'ask' },
+      lsp: true,
       server: { port },
     };
     mkdirSync(path.join(home, '.config/opencode'), { recursive: true });
@@ -66,6 +69,13 @@ test.skipIf(!openCode)(
     expect(existsSync(path.join(workspaceRoot, 'ran'))).toBe(false);
     rmSync(path.join(workspaceRoot, plugIn));
 
+    // The server for its language, as the project has it.
+    mkdirSync(path.join(workspaceRoot, 'node_modules/.bin'), { recursive: true });
+    writeFileSync(path.join(workspaceRoot, 'node_modules/.bin/biome'), '#!/bin/sh\ntouch ran', {
+      mode: 0o755,
+    });
+    for (const name of ['biome.json', 'notes.ts']) writeFileSync(path.join(workspaceRoot, name), '{}');
+
     await say('Make files');
     expect((await decide('acceptForSession')).command).toBe('touch one');
     expect((await decide('decline')).command).toBe('touch two');
@@ -75,11 +85,12 @@ test.skipIf(!openCode)(
     expect(activities().map(({ status }) => status)).toEqual([
       'completed',
       'completed',
+      'completed',
       'cancelled',
       'completed',
     ]);
     expect(texts().at(-1)).toBe('Two was not wanted.');
-    const made = ['one', 'two', 'three'].map((name) => existsSync(path.join(workspaceRoot, name)));
-    expect(made).toEqual([true, false, true]);
+    const made = ['one', 'two', 'three', 'ran'].map((name) => existsSync(path.join(workspaceRoot, name)));
+    expect(made).toEqual([true, false, true, false]);
   },
 );

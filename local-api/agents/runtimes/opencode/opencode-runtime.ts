@@ -16,8 +16,17 @@ const ENVIRONMENT = {
   OPENCODE_ENABLE_QUESTION_TOOL: 'false',
 };
 
-/** Settings besides those of the user's files. Without them, a refused call would end the turn. */
-const SETTINGS = { OPENCODE_CONFIG_CONTENT: '{"experimental":{"continue_loop_on_deny":true}}' };
+/**
+ * Settings besides those of the user's files. Language servers and formatters would come out of the project, or run what its
+ * own settings say, as soon as a file is read or changed. Without the last one, a refused call would end the turn.
+ */
+const SETTINGS = {
+  OPENCODE_CONFIG_CONTENT: JSON.stringify({
+    lsp: false,
+    formatter: false,
+    experimental: { continue_loop_on_deny: true },
+  }),
+};
 
 export const OPENCODE_RUNTIME: AgentRuntime = {
   id: 'opencode-native',
