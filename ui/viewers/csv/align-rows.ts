@@ -116,8 +116,11 @@ function findRowsByCells(
       votes.set(index, places.set(place, (places.get(place) ?? 0) + (/\p{L}/u.test(cell) ? 2 : 1)));
     }
   }
-  return [...votes].flatMap(([index, places]) => {
-    const most = Math.max(...places.values());
+  // A row that only its number seems to know does not take the place of one that is known by name.
+  const strongestFirst = [...votes]
+    .map(([index, places]) => ({ index, places, most: Math.max(...places.values()) }))
+    .toSorted((one, other) => other.most - one.most);
+  return strongestFirst.flatMap(({ index, places, most }) => {
     const [place = NEW, other] = [...places.keys()].filter(
       (each) => each !== NEW && places.get(each) === most,
     );

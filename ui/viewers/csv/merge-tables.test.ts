@@ -47,6 +47,13 @@ test.each([
     '1,a,\n2,b,\n',
     '1,a,\n2,b,mine\n',
   ],
+  [
+    'a row above, after which all are numbered anew, and a name that occurs twice',
+    '1,c,\n2,b,\n3,c,\n',
+    '1,c,\n2,b,mine\n3,c,\n',
+    '1,z,x\n2,c,\n3,b,\n4,c,\n',
+    '1,z,x\n2,c,\n3,b,mine\n4,c,\n',
+  ],
   ['one moved row, and all sorted', 'c\na\nd\nb\n', 'a\nd\nb\nc\n', 'd\nc\nb\na\n', 'd\nb\nc\na\n'],
   ['letters of mine that others have read half', 'a,\nb,\n', 'a,mine\nb,\n', 'b,\na,mi\n', 'b,\na,mine\n'],
   ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
