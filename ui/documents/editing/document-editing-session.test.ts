@@ -502,6 +502,24 @@ test('a file that goes during a save, and comes back with more, holds what was t
   expect([text(), disk.text]).toEqual(['one two three', 'one two three']);
 });
 
+test('a file that goes for a while and comes back with an older text keeps what is typed all along', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, disk, session, read, text } = open('one\n');
+  type('two');
+  await answer();
+  type(' three');
+  await settle(); // on its way when the file goes
+  vi.advanceTimersByTime(5000);
+  type(' four');
+  session.markStorageUnavailable({ message: 'gone' });
+  disk.text = 'one\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo three four', 'one\ntwo three four']);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
 test('a deleted file that gets the typed text anew holds it once', async () => {
   const { type, answer, disk, session, read, text } = open('one');
   type('!');

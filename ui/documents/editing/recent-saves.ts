@@ -18,6 +18,12 @@ const HAND_MS = 3000;
  */
 export class RecentSaves {
   #saves: readonly Save[] = [];
+  #typedAt = Number.NEGATIVE_INFINITY;
+
+  /** Nothing can be saved while a file is missing, but who is typing is still there. */
+  noteTyping(): void {
+    this.#typedAt = performance.now();
+  }
 
   add(before: string, after: string): void {
     const undo = findTextChange(after, before);
@@ -70,7 +76,8 @@ export class RecentSaves {
     }
     // As "git stash" does, in a terminal elsewhere; other programs change something in what they have read.
     const isTakenBack = written === base && isUserElsewhere();
-    return base !== stored && (sinceLastSave > HAND_MS || isTakenBack) ? null : base;
+    const isTyping = Math.min(sinceLastSave, now - this.#typedAt) <= HAND_MS;
+    return base !== stored && (!isTyping || isTakenBack) ? null : base;
   }
 }
 

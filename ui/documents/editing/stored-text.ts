@@ -68,6 +68,7 @@ export class StoredText {
 
   noteTyping(): void {
     this.#overrulings = 0;
+    this.#recentSaves.noteTyping();
   }
 
   /** The next text is wanted, also where it lacks what was just saved. */
