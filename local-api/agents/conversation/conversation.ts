@@ -4,7 +4,8 @@ import type { AgentSessionMetadata, AgentSessionSnapshot } from '#shared/agents/
 import type { AgentDisplay, AgentProblem } from '#shared/agents/contract/display.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
 import { describeError } from '#shared/describe-error.ts';
-import type { AgentEvent } from '../agent-events/agent-event.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
+import { turnOutcomeOf, type AgentEvent } from '../agent-events/agent-event.ts';
 import { redactSecretText } from '../agent-events/redaction.ts';
 import type { AgentAdapterOptions, AgentChoices, OpenedConversation } from '../runtimes/agent-adapter.ts';
 import type { AgentHistoryRead } from '../runtimes/agent-history.ts';
@@ -74,6 +75,8 @@ export interface ConversationRecord {
 }
 
 const INTERRUPT_MS = 5_000;
+/** How long closing a conversation waits for the end of its answer. */
+const LAST_WORDS_MS = 1_000;
 const MAX_TITLE_LENGTH = 80;
 
 export type Conversation = Awaited<ReturnType<typeof startConversation>>;
@@ -95,6 +98,8 @@ export async function startConversation(start: ConversationStart) {
   let isConfirmed = stored !== undefined;
   let stopping: { readonly turnId: string; readonly timer: NodeJS.Timeout } | null = null;
   let closing: Promise<void> | null = null;
+  /** Of the turn in which the conversation is closed. */
+  const lastTurnEnded = Promise.withResolvers<void>();
 
   const words = createWholeWords(receive);
   const adapter = runtime.createAdapter({
@@ -148,7 +153,10 @@ export async function startConversation(start: ConversationStart) {
 
   function receive(event: AgentEvent): void {
     if (early) return void early.push(() => receive(event));
-    if (isOver()) return;
+    if (isOver()) {
+      if (turnOutcomeOf(event)) lastTurnEnded.resolve();
+      return;
+    }
     if (event.providerSessionId && event.providerSessionId !== opened.providerSessionId) {
       return retire('exited', 'The agent has changed to another conversation.');
     }
@@ -243,12 +251,20 @@ export async function startConversation(start: ConversationStart) {
     };
   }
 
+  /** Some agents store what they have said only when the turn is over. */
+  async function endLastTurn(turnId: string): Promise<void> {
+    adapter.interruptTurn({ turnId }).catch(lastTurnEnded.resolve);
+    await waitAtMost(lastTurnEnded.promise, LAST_WORDS_MS, `${label} does not stop.`).catch(() => {});
+  }
+
   async function close(): Promise<void> {
     closing ??= (async () => {
+      const { runningTurnId } = display.get();
       clearTimeout(stopping?.timer);
       start.onChanged(record());
       display.change((shown) => loseAgent(sealAnswers(shown)));
       finishReferences();
+      if (runningTurnId !== null) await endLastTurn(runningTurnId);
       await adapter.dispose();
     })();
     await closing;

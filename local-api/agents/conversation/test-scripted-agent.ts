@@ -31,6 +31,7 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
   /** The turn that the agent is at. */
   let turnId: string | null = null;
   let isDead = false;
+  let isDisposed = false;
   let unread = 0;
   /** What it has not answered yet. */
   const asked: Asked[] = [];
@@ -87,7 +88,9 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     compactSession: () => ask('compact', 'compact'),
     namesPath: () => false,
     terminate() {},
-    dispose: async () => {},
+    async dispose() {
+      isDisposed = true;
+    },
   };
 
   /** Nobody learns what became of the rest. */
@@ -127,7 +130,10 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     onReferencesRefused() {},
     onWarning() {},
   });
-  onTestFinished(() => conversation.close());
+  onTestFinished(() => {
+    die(); // else it would be waited for
+    return conversation.close();
+  });
   const { dispatch, compact } = createAgentTurns(conversation);
   const ids = () => ({ sessionId: 's', instanceId: conversation.instanceId, commandId: crypto.randomUUID() });
   const display = conversation.display.get;
@@ -137,6 +143,8 @@ export async function converseWithScriptedAgent({ reading }: { reading?: 'dies' 
     prompts: () => display().parts.filter((part): part is AgentPrompt => part.kind === 'user'),
     taken,
     isDead: () => isDead,
+    isDisposed: () => isDisposed,
+    close: conversation.close,
     isBusy: () => turnId !== null || asked.length > 0,
     agent: {
       accept: () => asked.shift()?.resolve(),

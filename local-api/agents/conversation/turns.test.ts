@@ -186,6 +186,26 @@ test('an agent that does not stop is ended, however often it is asked', async ()
   expect(display()).toMatchObject({ hasExited: true, runningTurnId: null });
 });
 
+test.each([true, false])('closing first stops the answer, and waits for its end: %s', async (stops) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { agent, say, close, taken, isDisposed } = await converseWithScriptedAgent();
+  void say('Tell me all');
+  agent.tell('turn.started');
+  agent.accept();
+  await say('And then the rest');
+  const closed = close();
+  expect(taken).toEqual(['Tell me all', expect.any(String)]);
+  agent.accept();
+  await vi.advanceTimersByTimeAsync(900);
+  expect(isDisposed()).toBe(false);
+  if (stops) agent.tell('turn.interrupted');
+  else await vi.advanceTimersByTimeAsync(100);
+  await closed;
+  expect(isDisposed()).toBe(true);
+  expect(taken).toHaveLength(2); // what has waited is not begun
+});
+
 test('an agent that ends while its conversation is read is not taken for a living one', async () => {
   const { display } = await converseWithScriptedAgent({ reading: 'dies' });
   expect(display().hasExited).toBe(true);
