@@ -2,6 +2,7 @@ import { buildPresentation, renderSlide, type PresentationData } from '@aiden0z/
 import { codedError } from '#shared/coded-error.ts';
 import { applyOfficeCjkFontFallbacks } from '../fonts.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
+import { isNestedTooDeeply } from '../nesting.ts';
 import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
 import { replaceSignFont } from '../word/word-letters.ts';
@@ -49,7 +50,7 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
       const layout = presentation.slideToLayout.get(index) ?? '';
       const parts = [slides[index]!.slidePath, layout, presentation.layoutToMaster.get(layout)];
       if (parts.some((name = '') => (checked.texts.get(name)?.length ?? 0) > MAX_PART_LENGTH)) {
-        throw codedError('TOO_MANY_SHAPES', 'The slide has too many shapes.');
+        throw tooManyShapes();
       }
       const slide = renderSlide(presentation, slides[index]!, {
         mediaUrlCache,
@@ -59,6 +60,10 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
           else if (url !== undefined) links?.openHref(hrefs.get(url)!);
         },
       });
+      if (isNestedTooDeeply(slide.element)) {
+        slide.dispose();
+        throw tooManyShapes();
+      }
       restoreLinks(slide.element, hrefs, links);
       replaceSigns(slide.element);
       applyOfficeCjkFontFallbacks(slide.element);
@@ -69,6 +74,10 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
       mediaUrlCache.clear();
     },
   };
+}
+
+function tooManyShapes(): Error {
+  return codedError('TOO_MANY_SHAPES', 'The slide has too many shapes.');
 }
 
 const MISSING_PICTURE_PATH = 'ppt/media/missing-picture.svg';

@@ -125,6 +125,16 @@ test('slides that cannot be drawn are shown as text', async () => {
   expect(find('[role="note"]').innerText).toContain('The slides have no size.');
 });
 
+test('a slide of groups within groups, which would crash the window, says that it has too many shapes', async () => {
+  const group = '<p:grpSp><p:nvGrpSpPr/><p:grpSpPr/>';
+  await show(
+    await makePresentation([
+      { shapes: `${group.repeat(600)}${makeTextShape('One')}${'</p:grpSp>'.repeat(600)}` },
+    ]),
+  );
+  await vi.waitFor(() => expect(document.body.innerText).toContain('too many shapes'));
+});
+
 test('a presentation is known by its own parts, not by those of a workbook that lies in it', async () => {
   const archive = await JSZip.loadAsync(await makePresentation([text('Sales')]));
   archive.file('ppt/embeddings/sheet.xlsx', await packWorkbook({ sheets: { Sales: '' } }));

@@ -1,4 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
+import { isNestedTooDeeply } from '../nesting.ts';
 
 /** On links to the web and to mail addresses, which do nothing by themselves. */
 export const CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE = 'data-marrovek-docx-external-href';
@@ -6,7 +7,7 @@ const CONTROLLED_ATTRIBUTE_PREFIX = 'data-marrovek-docx-';
 export const WORD_PREVIEW_CLASS_NAME = 'office-docx';
 
 const MAX_DOCX_RENDERED_ELEMENTS = 150_000;
-const MAX_DOCX_RENDERED_PAGES = 400;
+export const MAX_DOCX_RENDERED_PAGES = 400;
 
 const BLOCKED_ELEMENTS = new Set(
   'base button embed form iframe input link meta object script select textarea'.split(' '),
@@ -31,7 +32,8 @@ type DocxLinkPolicy =
 export function assertDocxDomWithinBudget(root: ParentNode): void {
   const elements = root.querySelectorAll('*').length;
   const pages = root.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`).length;
-  if (elements <= MAX_DOCX_RENDERED_ELEMENTS && pages <= MAX_DOCX_RENDERED_PAGES) return;
+  const isSmall = elements <= MAX_DOCX_RENDERED_ELEMENTS && pages <= MAX_DOCX_RENDERED_PAGES;
+  if (isSmall && !isNestedTooDeeply(root)) return;
   throw codedError('TOO_MANY_PAGES', `The document has ${elements} elements on ${pages} pages.`);
 }
 

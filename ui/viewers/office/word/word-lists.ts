@@ -2,6 +2,7 @@ import { replaceSignFont } from './word-letters.ts';
 import type { WordListLevel, WordModel, WordNode, WordStyleLookup } from './word-model.ts';
 import { formatWordNumber } from './word-numbers.ts';
 
+const LAST_LEVEL = 8;
 const GAPS: Readonly<Record<string, readonly WordNode[]>> = {
   tab: [{ type: 'tab' }],
   space: [{ type: 'text', text: ' ' }],
@@ -63,7 +64,7 @@ export function numberWordLists(
     const number = given.find(({ level }) => level !== undefined)?.level ?? ofStyle?.level ?? 0;
     paragraph.numbering = { id, level: number };
     const level = levels.get(`${id} ${number}`);
-    if (!level || level.bullet) return;
+    if (!level || level.bullet || level.level > LAST_LEVEL) return;
     const numbers = count(level);
     const text = (level.levelText ?? '').replace(/%(\d)/g, (_, place: string) => {
       const index = Number(place) - 1;

@@ -1,3 +1,5 @@
+import { codedError } from '#shared/coded-error.ts';
+import { MAX_DOCX_RENDERED_PAGES } from './sanitize-word.ts';
 import type { WordModel, WordNode, WordPartReference, WordSection, WordStyleLookup } from './word-model.ts';
 
 /** "always" is a break that somebody made; the others begin no second page where one has just begun. */
@@ -46,6 +48,9 @@ export function divideIntoWordPages(
     if (beginsPage(sections[section]!, child.sectionProps)) turn('unless-new');
   }
   if (pages.length > 1 && pages.at(-1)!.length === 0) pages.pop();
+  if (pages.length > MAX_DOCX_RENDERED_PAGES) {
+    throw codedError('TOO_MANY_PAGES', `The document has ${pages.length} pages.`); // drawing them takes long
+  }
   body.children = pages.flatMap((page, index) => (index < pages.length - 1 ? endPage(page) : page));
   for (const { paragraphProps } of stylesPart?.styles ?? []) delete paragraphProps?.pageBreakBefore;
   for (const child of body.children) delete child.pageBreakBefore;

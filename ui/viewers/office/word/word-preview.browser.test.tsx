@@ -245,3 +245,25 @@ test('a newer file is read on at the same page and size, and a damaged one says 
   await vi.waitFor(() => expect(pages()[0]).toBe('Old 0'));
   await vi.waitFor(() => expect(document.querySelector('[role=alert]')).toBeNull());
 });
+
+test.each([
+  ['pages', paragraph('<w:r><w:br w:type="page"/></w:r>'.repeat(5000))],
+  ['tables within tables', `${'<w:tbl><w:tr><w:tc>'.repeat(200)}${'</w:tc></w:tr></w:tbl>'.repeat(200)}`],
+])('a small file with %s without end is not drawn, which would stop or crash the window', async (_, body) => {
+  await show(await makeDocument(body));
+  expect(document.querySelector('[role="alert"]')?.textContent).toContain('too many pages');
+});
+
+test('a list whose level is a huge number shows its text', async () => {
+  const level = 2_000_000_000;
+  const { pages } = await show(
+    await makeDocument(
+      paragraph(text('one'), `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`),
+      {
+        numbering: `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="${level}"><w:start w:val="1"/></w:lvl></w:abstractNum>
+          <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+      },
+    ),
+  );
+  expect(pages()).toEqual(['one']);
+});
