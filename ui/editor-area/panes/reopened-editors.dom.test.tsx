@@ -33,6 +33,10 @@ test('what has stopped the window while it was shown again is out of sight the n
   dispatchEvent(new Event('pagehide'));
   loadAnewAfter(30_000);
   expect([isShown(), isShown('kitchen')]).toEqual([true, true]);
+  loadAnewAfter(2_000);
+  expect([isShown(), isShown()]).toEqual([true, true]);
+  loadAnewAfter(2_000);
+  expect([isShown(), isShown()]).toEqual([false, false]); // it crashes the page again and again
 });
 
 test('documents show again also when unsaved texts have taken all the room there is', () => {

@@ -7,6 +7,8 @@ const PULSE_MS = 1000;
 const PULSES = 60;
 /** A page that stands still is given up after half a minute; one that crashes is loaded anew at once. */
 const STANDSTILL_MS = 20_000;
+/** A single crash may have other reasons than what is shown. */
+const MOST_CRASHES = 1;
 
 /**
  * A document can stop the window, which is then loaded anew and would show the same again, without an end. So what an
@@ -15,8 +17,10 @@ const STANDSTILL_MS = 20_000;
 export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: string): EditorWorkbenchState {
   if (getEditorPanes(stored.layout).every(({ editorId }) => editorId === null)) return stored;
   const key = KEY_PREFIX + storageKey;
-  const lastPulse = Number(sessionStorage.getItem(key) ?? Infinity);
-  const stoodStill = performance.timeOrigin - lastPulse > STANDSTILL_MS;
+  const [lastPulse = Infinity, ...pages] = sessionStorage.getItem(key)?.split(' ').map(Number) ?? [];
+  const page = performance.timeOrigin;
+  const crashed = pages.filter((earlier) => earlier !== page);
+  const isStopped = page - lastPulse > STANDSTILL_MS || crashed.length > MOST_CRASHES;
 
   let pulses = 0;
   const timer = setInterval(pulse, PULSE_MS);
@@ -24,7 +28,7 @@ export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: st
     pulses += 1;
     if (pulses > PULSES) return forget();
     try {
-      if (!stoodStill) sessionStorage.setItem(key, String(Date.now()));
+      if (!isStopped) sessionStorage.setItem(key, [Date.now(), ...crashed, page].join(' '));
     } catch {
       // Texts that can't be saved have taken all the room.
     }
@@ -35,5 +39,5 @@ export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: st
   }
   pulse();
   addEventListener('pagehide', forget, { once: true }); // its user loads it anew
-  return stoodStill ? { ...stored, layout: createEditorPaneLayout() } : stored;
+  return isStopped ? { ...stored, layout: createEditorPaneLayout() } : stored;
 }

@@ -2,7 +2,6 @@ import { buildPresentation, renderSlide, type PresentationData } from '@aiden0z/
 import { codedError } from '#shared/coded-error.ts';
 import { applyOfficeCjkFontFallbacks } from '../fonts.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
-import { isNestedTooDeeply } from '../nesting.ts';
 import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { classifyDocxLink } from '../word/sanitize-word.ts';
 import { replaceSignFont } from '../word/word-letters.ts';
@@ -33,6 +32,8 @@ export interface DrawnSlide {
 
 /** About 15,000 shapes. The window stands still while they are drawn. */
 const MAX_PART_LENGTH = 4 * 1024 ** 2;
+/** Thousands of groups within groups crash the window. */
+const MAX_GROUP_LEVELS = 100;
 
 export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
   const mediaUrlCache = new Map<string, string>();
@@ -49,8 +50,8 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
     drawSlide(index, links) {
       const layout = presentation.slideToLayout.get(index) ?? '';
       const parts = [slides[index]!.slidePath, layout, presentation.layoutToMaster.get(layout)];
-      if (parts.some((name = '') => (checked.texts.get(name)?.length ?? 0) > MAX_PART_LENGTH)) {
-        throw tooManyShapes();
+      if (parts.some((name = '') => hasTooManyShapes(checked.texts.get(name) ?? ''))) {
+        throw codedError('TOO_MANY_SHAPES', 'The slide has too many shapes.');
       }
       const slide = renderSlide(presentation, slides[index]!, {
         mediaUrlCache,
@@ -60,10 +61,6 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
           else if (url !== undefined) links?.openHref(hrefs.get(url)!);
         },
       });
-      if (isNestedTooDeeply(slide.element)) {
-        slide.dispose();
-        throw tooManyShapes();
-      }
       restoreLinks(slide.element, hrefs, links);
       replaceSigns(slide.element);
       applyOfficeCjkFontFallbacks(slide.element);
@@ -76,8 +73,13 @@ export async function openDeck(checked: CheckedPresentation): Promise<Deck> {
   };
 }
 
-function tooManyShapes(): Error {
-  return codedError('TOO_MANY_SHAPES', 'The slide has too many shapes.');
+function hasTooManyShapes(part: string): boolean {
+  if (part.length > MAX_PART_LENGTH) return true;
+  let level = 0;
+  return part.matchAll(/<(\/?)(?:\w+:)?grpSp[\s>]/g).some(([, end]) => {
+    level += end ? -1 : 1;
+    return level > MAX_GROUP_LEVELS;
+  });
 }
 
 const MISSING_PICTURE_PATH = 'ppt/media/missing-picture.svg';

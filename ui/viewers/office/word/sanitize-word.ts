@@ -1,5 +1,4 @@
 import { codedError } from '#shared/coded-error.ts';
-import { isNestedTooDeeply } from '../nesting.ts';
 
 /** On links to the web and to mail addresses, which do nothing by themselves. */
 export const CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE = 'data-marrovek-docx-external-href';
@@ -8,6 +7,8 @@ export const WORD_PREVIEW_CLASS_NAME = 'office-docx';
 
 const MAX_DOCX_RENDERED_ELEMENTS = 150_000;
 export const MAX_DOCX_RENDERED_PAGES = 400;
+/** As deep as the browser's own reader of pages goes. */
+const MAX_DOCX_LEVELS = 512;
 
 const BLOCKED_ELEMENTS = new Set(
   'base button embed form iframe input link meta object script select textarea'.split(' '),
@@ -33,7 +34,7 @@ export function assertDocxDomWithinBudget(root: ParentNode): void {
   const elements = root.querySelectorAll('*').length;
   const pages = root.querySelectorAll(`.${WORD_PREVIEW_CLASS_NAME}`).length;
   const isSmall = elements <= MAX_DOCX_RENDERED_ELEMENTS && pages <= MAX_DOCX_RENDERED_PAGES;
-  if (isSmall && !isNestedTooDeeply(root)) return;
+  if (isSmall && !root.querySelector(`*${'>*'.repeat(MAX_DOCX_LEVELS)}`)) return;
   throw codedError('TOO_MANY_PAGES', `The document has ${elements} elements on ${pages} pages.`);
 }
 
