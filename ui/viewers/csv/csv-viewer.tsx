@@ -5,11 +5,13 @@ import { TextEditorFrame } from '../text/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import { CsvTableEditor } from './csv-table-editor.tsx';
-import { isWiderThan } from './delimited-text.ts';
+import { hasRowLongerThan, isWiderThan } from './delimited-text.ts';
 import { getDelimitedTableDelimiter } from './delimiter.ts';
 
 /** To lay out a wider table keeps the page busy for seconds. */
 const MAX_SHOWN_COLUMNS = 100_000;
+/** A field with millions of lines crashes it. */
+const MAX_ROW_LENGTH = 1_000_000;
 
 /** Shows comma-separated and similar texts as a table, or as they are written. */
 export default function CsvViewer(context: PresetViewerRenderContext): ReactNode {
@@ -18,14 +20,19 @@ export default function CsvViewer(context: PresetViewerRenderContext): ReactNode
   const isTabbed = getDelimitedTableDelimiter(document, '') === '\t';
   // Read once: a semicolon that somebody types cuts no cell in two.
   const delimiter = useMadeFor([key, isTabbed], () => getDelimitedTableDelimiter(document, content));
-  const isTooWide = useMadeFor([key], () => isWiderThan(MAX_SHOWN_COLUMNS, content, delimiter));
+  const isTooLarge = useMadeFor(
+    [key],
+    () =>
+      isWiderThan(MAX_SHOWN_COLUMNS, content, delimiter) ||
+      hasRowLongerThan(MAX_ROW_LENGTH, content, delimiter),
+  );
   return (
     <TextEditorFrame
       documentId={document.path}
       documentVersion={document.version}
       content={content}
       nodeName={document.name}
-      defaultMode={isTooWide ? 'source' : 'live'}
+      defaultMode={isTooLarge ? 'source' : 'live'}
       canEdit={canEdit}
       hideSourceView={hideSourceView}
       modeControlPlacement="pane-menu"

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createDice } from '../../fixtures/dice.ts';
 import {
+  hasRowLongerThan,
   isWiderThan,
   parseDelimitedText,
   stringifyDelimitedText,
@@ -118,4 +119,9 @@ test.each([
   ['"a,b,c,d",e', false],
 ])('a table that would be too wide to be shown is known before it is made: %j', (text, isWider) => {
   expect(isWiderThan(3, text, ',')).toBe(isWider);
+});
+
+test('a quotation mark too many makes a long row, and lines alone make none', () => {
+  expect(hasRowLongerThan(9, 'a,"b\nc\nd\ne",f', ',')).toBe(true);
+  expect(hasRowLongerThan(9, '"a",b\nc\nd\ne,f', ',')).toBe(false);
 });

@@ -144,6 +144,13 @@ export function isWiderThan(most: number, content: string, delimiter: DelimitedT
   return false;
 }
 
+/** Whether a row is longer than `most`: one quotation mark too many makes a single cell of all that follows. */
+export function hasRowLongerThan(most: number, content: string, delimiter: DelimitedTextDelimiter): boolean {
+  if (content.length <= most || !content.includes('"')) return false;
+  const { starts } = findRows(content, delimiter, 0);
+  return starts.some((from, row) => (starts[row + 1] ?? content.length) - from > most);
+}
+
 function* findRowsWith(words: string, content: string, starts: readonly number[]): Iterable<number> {
   // A quotation mark may be written twice.
   const parts = words.split('"').map((part) => RegExp.escape(part));
