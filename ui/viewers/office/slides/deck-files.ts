@@ -49,7 +49,7 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
   >;
   for (const [name, text] of texts) {
     const [place] = PLACES.find(([, pattern]) => pattern.test(name)) ?? [];
-    if (place) sorted[place].set(name, disarmColours(text));
+    if (place) sorted[place].set(name, disarmBubbles(disarmColours(text)));
   }
   const readText = (name: string): string => disarmColours(texts.get(name) ?? '');
   return {
@@ -71,6 +71,20 @@ const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"<]*"|'[^'<]*'|[^
 function disarmColours(text: string): string {
   if (text.includes('<!DOCTYPE')) return '';
   return text.replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, ''));
+}
+
+/**
+ * Whoever points at a bubble of a chart reads its name, which goes into the page as HTML. An invisible letter behind what
+ * could begin a tag keeps it a text.
+ */
+function disarmBubbles(text: string): string {
+  if (!text.includes('bubbleChart')) return text;
+  const part = new DOMParser().parseFromString(text, 'application/xml');
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_CDATA_SECTION);
+  for (let node; (node = texts.nextNode());) {
+    node.nodeValue = node.nodeValue!.replace(/<(?=[a-z/!?]|$)/gi, '<\u2060');
+  }
+  return new XMLSerializer().serializeToString(part);
 }
 
 /** Pictures and sounds are expanded when a slide needs them. */
