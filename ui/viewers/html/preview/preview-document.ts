@@ -27,8 +27,10 @@ export function buildHtmlPreviewDocument(
   fileUrl: string | null,
   trustMode: MarkdownHtmlTrustMode,
 ): string {
-  const document = parsePage(text) ?? parse(`<pre>${escapeHtmlText(text)}</pre>`);
   const isSafe = trustMode !== 'localTrusted';
+  const reading = { scriptingEnabled: !isSafe }; // without scripts, what is in <noscript> is shown
+  const document = parsePage(text, reading) ?? parse(`<pre>${escapeHtmlText(text)}</pre>`);
+  const links: Tree.Element[] = [];
   let ownBase: string | null = null;
   let head: Tree.Element | null = null;
 
@@ -39,16 +41,17 @@ export function buildHtmlPreviewDocument(
     const refreshes =
       isSafe && tagName === 'meta' && /^refresh$/i.test(attribute(element, 'http-equiv') ?? '');
     if (tagName === 'base' || refreshes) tree.detachNode(element);
-    else if (tagName === 'a' || tagName === 'area') aimLink(element);
+    else if (tagName === 'a' || tagName === 'area') links.push(element);
   }
 
   const base = resolveHtmlBase(fileUrl, ownBase);
+  for (const link of links) aimLink(link, base ?? NOWHERE, resolveHtmlBase(fileUrl, null) ?? NOWHERE);
   const policy = `<meta http-equiv="Content-Security-Policy" content="${escapeHtmlAttribute(SAFE_HTML_PREVIEW_CSP)}">`;
   const place = base === null ? '' : ` href="${escapeHtmlAttribute(base)}"`;
   const interaction = getHtmlPreviewInteractionCss('body');
   const prefix = `${isSafe ? policy : ''}<base${place} target="_blank"><style id="marrovek-html-preview-interaction">${interaction}</style>`;
   insertFirst(head!, prefix); // the parser supplies one
-  return serialize(document);
+  return serialize(document, reading);
 }
 
 /**
@@ -71,12 +74,17 @@ export function insertFirst(parent: Tree.Element, markup: string): void {
   }
 }
 
+/** Stands for the address of a page that has none. */
+const NOWHERE = 'https://page.invalid/';
+
 /** Contents lists and other pages of the same folder stay in the frame. What leads elsewhere opens outside, as the base says. */
-function aimLink(link: Tree.Element): void {
-  const href = attribute(link, 'href');
-  const staysHere = href !== null && !/^(?:\/\/|[a-z][a-z\d+.-]*:)/i.test(href.trim());
+function aimLink(link: Tree.Element, base: string, file: string): void {
+  const target = URL.parse(attribute(link, 'href') ?? 'about:blank', base);
+  const { protocol, host } = new URL(file);
   link.attrs = link.attrs.filter(({ name }) => name !== 'target');
-  if (staysHere) link.attrs.push({ name: 'target', value: '_self' });
+  if (target?.protocol === protocol && target.host === host) {
+    link.attrs.push({ name: 'target', value: '_self' });
+  }
 }
 
 function* allElements(root: Tree.ParentNode): Generator<Tree.Element> {
