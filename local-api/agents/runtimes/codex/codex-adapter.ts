@@ -161,6 +161,7 @@ export function createCodexAdapter({
     const method = textOf(given);
     const params = fieldsOf(record['params']);
     work.note(method, params);
+    requests.note(method, params);
     if ('id' in record) {
       answer(id, method, params);
     } else if (method === 'serverRequest/resolved') {

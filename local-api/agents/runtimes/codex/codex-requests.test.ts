@@ -67,3 +67,26 @@ test('a question of a helper outlives the turn in which it came, and only the ve
     [8, { permissions: {}, scope: 'turn' }],
   ]);
 });
+
+test('a question about a change says where it would be written, also to another name and by a helper', () => {
+  const asked: unknown[] = [];
+  const requests = createCodexRequests(
+    () => 'ours',
+    () => {},
+    ({ payload }) => asked.push(payload),
+  );
+  const change = (threadId: string, path: string, movedTo: string | null) => {
+    const changes = [{ path, kind: { type: 'update', move_path: movedTo }, diff: '' }];
+    requests.note('item/started', { threadId, item: { type: 'fileChange', id: 'call_1', changes } });
+  };
+  change('ours', '/project/notes.md', '/home/me/.profile');
+  change('helper', '/home/me/.bashrc', null);
+  for (const threadId of ['ours', 'helper']) {
+    const request = { threadId, itemId: 'call_1' };
+    requests.ask(threadId, 'item/fileChange/requestApproval', request, () => 'turn');
+  }
+  expect(asked).toMatchObject([
+    { path: '/project/notes.md\n/home/me/.profile' },
+    { path: '/home/me/.bashrc' },
+  ]);
+});

@@ -42,6 +42,19 @@ export function createCodexRequests(
   const open = createOpenRequests<OpenRequest>('Codex');
   /** Codex itself would allow every call of an MCP tool. */
   const allowed = createAllowedCalls();
+  /** Where a change would be written: Codex tells that before it asks, and not in its question. */
+  const pathsOfChanges = new Map<string, string>();
+
+  function note(method: string, params: Fields): void {
+    const { id, type, changes } = fieldsOf(params['item']);
+    if (method === 'item/started' && type === 'fileChange') {
+      pathsOfChanges.set(changeKey(params, id), pathsOf(changes));
+    } else if (method === 'item/fileChange/patchUpdated') {
+      pathsOfChanges.set(changeKey(params, params['itemId']), pathsOf(params['changes']));
+    } else if (method === 'item/completed') {
+      pathsOfChanges.delete(changeKey(params, id));
+    }
+  }
 
   function ask(nativeId: unknown, method: string, params: Fields, turnOf: () => string): void {
     const call = isToolCall(params) ? callOf(params) : null;
@@ -61,7 +74,10 @@ export function createCodexRequests(
           input: call.input,
           availableDecisions: allowed.decisions(call),
         } as const)
-      : approvalOf(method, params);
+      : {
+          ...approvalOf(method, params),
+          path: pathsOfChanges.get(changeKey(params, params['itemId'])) ?? null,
+        };
     return onEvent(event('approval.requested', { requestId, ...approval }, itemId));
   }
 
@@ -84,6 +100,7 @@ export function createCodexRequests(
   }
 
   return {
+    note,
     ask,
     decide: (requestId: string, decision: AgentApprovalDecision) => decide(open.take(requestId), decision),
     answer(requestId: string, rows: readonly (readonly string[])[] | null): void {
@@ -114,6 +131,17 @@ export function createCodexRequests(
       onEvent(eventsOfTurn(turnId)('request.closed', { requestId }));
     },
   };
+}
+
+/** What two helpers do may have one name. */
+function changeKey({ threadId }: Fields, itemId: unknown): string {
+  return JSON.stringify([threadId, itemId]);
+}
+
+/** A file may also move while it changes. */
+function pathsOf(changes: unknown): string {
+  const paths = recordsOf(changes).flatMap(({ path, kind }) => [path, fieldsOf(kind)['move_path']]);
+  return paths.filter(Boolean).map(String).join('\n');
 }
 
 function questionsOf({ questions }: Fields): readonly Fields[] {
