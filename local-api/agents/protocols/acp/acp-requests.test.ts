@@ -51,6 +51,25 @@ test.for([
   expect(activitiesOf(display.get()).map(({ status }) => status)).toEqual(ends);
 });
 
+test('whoever allows changes of a file sees which, and allows none of others, where only the changes name it', async () => {
+  const display = createLiveDisplay();
+  const turn = createAcpTurn('turn');
+  display.apply(turn.event('turn.started', {}));
+  const requests = createAcpRequests('Agent', display.apply, true);
+  const options = [{ optionId: 'once', kind: 'allow_once' }];
+  const ask = (toolCallId: string, path: string) => {
+    const toolCall = { toolCallId, title: 'Edit', kind: 'edit', content: [{ ...diff, path }] };
+    return requests.askPermission({ toolCall, options }, turn);
+  };
+  const first = ask('1', 'notes.md');
+  const [approval] = display.get().approvals;
+  expect(approval!.reason).toBe('notes.md');
+  requests.decide(approval!.requestId, 'acceptForSession');
+  await first;
+  void ask('2', '/home/ada/.profile');
+  expect(display.get().approvals.at(-1)!.reason).toBe('/home/ada/.profile');
+});
+
 test('whoever allows a command for the conversation allows no other one, also where only its description names it', async () => {
   const display = createLiveDisplay();
   const turn = createAcpTurn('turn');

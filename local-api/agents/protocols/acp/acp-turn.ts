@@ -141,7 +141,9 @@ function patchTool(old: Tool, update: Fields): Tool {
   const diffs = given.filter(({ type }) => type === 'diff');
   const places = recordsOf(locations).slice(0, MAX_ENTRIES);
   const named = [...places.map(({ path }) => path), input['path'], input['file_path'], input['filePath']];
-  const paths = [...new Set(named.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
+  const paths = pathsIn(named);
+  // Some agents name the file of a change nowhere else.
+  const changed = pathsIn(diffs.map(({ path }) => path));
   const isSame = isNothing(content) && isNothing(rawOutput);
   const output = isSame ? old.output : outputOf(given, rawOutput);
   const isRefused = status === 'failed' && output.startsWith(REFUSAL);
@@ -152,11 +154,15 @@ function patchTool(old: Tool, update: Fields): Tool {
     // An update that says nothing of its kind is about the same tool.
     tool: (protocolKind === '' && old !== NEW_TOOL ? null : toolOf(protocolKind, name, input)) ?? old.tool,
     status: isRefused ? 'cancelled' : statusOf(status, old.status),
-    paths: paths.length > 0 ? paths : old.paths,
+    paths: [paths, old.paths, changed].find((each) => each.length > 0) ?? [],
     output: isRefused ? '' : output,
     changes:
       diffs.length > 0 ? describeFileChanges(diffs.map(changeOf)) : askedChanges(kind, paths, input, old),
   };
+}
+
+function pathsIn(given: readonly unknown[]): readonly string[] {
+  return [...new Set(given.map((each) => textOf(each, 4_096)))].filter((each) => each !== '');
 }
 
 function statusOf(status: unknown, old: Tool['status']): Tool['status'] {
