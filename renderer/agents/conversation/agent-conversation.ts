@@ -188,6 +188,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
     words.keepDraft(draft.text);
   }
 
+  function rememberTyping(text: string): void {
+    if (text.length < LONG_TEXT) return remember();
+    endPause();
+    pause = setTimeout(remember, QUIET_MS);
+  }
+
   function endPause(): void {
     clearTimeout(pause);
     pause = undefined;
@@ -488,9 +494,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     },
     setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
       change({ draft: { ...getState().draft, text, mentions } });
-      if (text.length < LONG_TEXT) return remember();
-      endPause();
-      pause = setTimeout(remember, QUIET_MS);
+      rememberTyping(text);
     },
     /** What was dropped and names no file. */
     appendText: (text: string) => setDraft(joinTexts(getState().draft, text)),
@@ -542,7 +546,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     noteAnswer({ requestId }: AgentQuestion, text: string) {
       if (text === '') answers.delete(requestId);
       else answers.set(requestId, text);
-      remember();
+      rememberTyping(getState().draft.text + text); // both are kept together
     },
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
