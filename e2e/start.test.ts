@@ -68,12 +68,15 @@ test('it quits on SIGTERM', async () => {
   await expect.poll(application.processes).toEqual([]); // the browser's own processes end a moment after it
 });
 
-test('it quits when its user logs out, which ends its browser at the same moment', async () => {
-  const application = await startApplication({ arguments: [makeProject('garden')] });
-  await application.window();
-  for (const pid of application.processes()) process.kill(pid, 'SIGTERM');
-  expect(await application.ended).toBe(0);
-});
+test.each([0, 1])(
+  'it quits when its user logs out, which ends its browser at the same moment, with %i windows',
+  async (count) => {
+    const application = await startApplication({ arguments: [makeProject('garden')] });
+    if (count > 0) await application.window();
+    for (const pid of application.processes()) process.kill(pid, 'SIGTERM');
+    expect(await application.ended).toBe(0);
+  },
+);
 
 test('nothing is left of it when it is killed', async () => {
   const application = await startApplication();

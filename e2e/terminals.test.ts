@@ -26,7 +26,7 @@ test('a shell runs in the project, outlives the page, and ends with its tab', as
   await expect.poll(() => read('one')).toContain(project);
 
   await window.getByRole('treeitem', { name: 'plan.md' }).click();
-  await window.getByText('Dig').waitFor();
+  await window.getByText('Dig', { exact: true }).waitFor(); // the terminal shows a folder with a random name
   await window.locator('.xterm-screen').click();
   await window.keyboard.type('echo Water >> plan.md\n');
   await window.locator('.cm-ai-edit-line').first().waitFor();

@@ -25,9 +25,18 @@ export function startLastingEngine(setup: Promise<BrowserSetup>, user: EngineUse
 
   async function start(): Promise<BrowserEngine> {
     const engine = await startEngine(await setup);
-    engine.onEnd(() => startAgain(engine));
+    let ended = false;
+    engine.onEnd(() => {
+      ended = true;
+      startAgain(engine);
+    });
     user.begin(engine);
-    await engine.controller.ready;
+    try {
+      await engine.controller.ready;
+    } catch (error) {
+      if (!ended) throw error;
+      return current; // whoever waits gets the next one
+    }
     return engine;
   }
 
