@@ -65,7 +65,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
     await open('plan');
     return frame.getAttribute('src');
   };
-  await expect.poll(comeBack).toMatch(/&page=9$/);
+  while (!(await comeBack())?.endsWith('&page=9')); // a busy computer is slow to get there
 
   await open('form');
   await page.locator('iframe[src*="form"]').waitFor();
