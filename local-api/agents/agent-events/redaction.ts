@@ -51,15 +51,16 @@ const IN_CONVERSATIONS = namedSecrets(`["']?(?=[A-Za-z_+/=-]*\\d)[A-Za-z0-9_+/=-
 
 /** They are known by their form, whatever stands before them. */
 const KEYS_BY_FORM = [
-  /\bsk-[A-Za-z0-9_-]{12,}\b/g,
-  /\bAIza[A-Za-z0-9_-]{20,}\b/g,
-  /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g,
+  /(\b)sk-[A-Za-z0-9_-]{12,}\b/g,
+  /(\b)AIza[A-Za-z0-9_-]{20,}\b/g,
+  /(\b)gh[pousr]_[A-Za-z0-9]{20,}\b/g,
 ];
 const BEARER = /(\bBearer\s+)[A-Za-z0-9._~+/-]{12,}/gi;
 
 /**
  * People must see what they allow, and whoever writes a command can call anything a token. So only one plain word goes
- * that nothing would run or open: "TOKEN= ./program" runs the program, and `TOKEN="$(program)"` does, too.
+ * that nothing would run or open: "TOKEN= ./program" runs the program, and `TOKEN="$(program)"` does, too. What only looks
+ * like a key may be the name of a file.
  */
 const IN_COMMANDS = [
   /([:=] ?Bearer )[\w.~+-]{12,}/gi,
@@ -68,22 +69,22 @@ const IN_COMMANDS = [
 
 /** For errors, logs and diagnostics. */
 export function redactSecretText(value: unknown): string {
-  return redact(value, [BEARER, ...STRICT]);
+  return redact(value, [...KEYS_BY_FORM, BEARER, ...STRICT]);
 }
 
 /** For what people and agents say and write. */
 export function redactConversationText(value: unknown): string {
-  return redact(value, [BEARER, ...IN_CONVERSATIONS]);
+  return redact(value, [...KEYS_BY_FORM, BEARER, ...IN_CONVERSATIONS]);
 }
 
-/** For a command that somebody is asked to allow. */
+/** For what somebody is asked to allow. */
 export function redactCommandText(value: unknown): string {
   return redact(value, IN_COMMANDS);
 }
 
+/** What the first group has found stays. */
 function redact(value: unknown, secrets: readonly RegExp[]): string {
-  const known = KEYS_BY_FORM.reduce((text, pattern) => text.replace(pattern, REDACTED), String(value));
-  return secrets.reduce((text, pattern) => text.replace(pattern, `$1${REDACTED}`), known);
+  return secrets.reduce((text, pattern) => text.replace(pattern, `$1${REDACTED}`), String(value));
 }
 
 /** A copy without secrets: in all texts, and whatever stands under a key such as "token". */

@@ -243,7 +243,7 @@ test('a page that follows by patches shows what the host shows, nothing stays un
         requestId,
         kind: 'command',
         title: '',
-        command: `echo ${secret}`,
+        command: `echo ${words}`,
         availableDecisions: [],
       } as const;
       const steps: readonly (() => void)[] = [
