@@ -16,7 +16,7 @@ test.each([
   expect(workspacePathOf(root, path, rules)).toBe(expected);
 });
 
-test('a conversation names files by their place in the project, and outside ones by their name', () => {
+test('a conversation names files by their place in the project, and outside ones by their name unless they change', () => {
   const change = { blocks: [], text: '' };
   const event = eventsOfTurn('t')('activity.updated', {
     kind: 'tool',
@@ -25,7 +25,6 @@ test('a conversation names files by their place in the project, and outside ones
     label: 'Read /etc/hosts and /ws/$&.md',
     input: { path: '/ws/$&.md', depth: 1 },
     changes: [
-      { path: '', ...change },
       { path: '/tmp/x', ...change },
       { path: 'a.md', ...change },
     ],
@@ -34,6 +33,6 @@ test('a conversation names files by their place in the project, and outside ones
     path: null,
     label: 'Read hosts and $&.md',
     input: { path: '$&.md', depth: 1 },
-    changes: [{ path: 'a.md' }],
+    changes: [{ path: '/tmp/x' }, { path: 'a.md' }],
   });
 });

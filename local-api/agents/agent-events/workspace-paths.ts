@@ -3,7 +3,7 @@ import type { AgentEvent } from './agent-event.ts';
 
 /*
  * Agents report the paths of the machine. In a conversation files go by their path within the project; of one outside it
- * only the name is told.
+ * only the name is told, unless it changes.
  */
 
 type PathRules = Pick<typeof posix, 'basename' | 'isAbsolute' | 'relative' | 'resolve' | 'sep'>;
@@ -44,10 +44,7 @@ export function withWorkspacePaths(event: AgentEvent, workspaceRoot: string, rul
   const shown = {
     ...(path && { path: shorten(path) }),
     ...(changes && {
-      changes: changes.flatMap((change) => {
-        const own = shorten(change.path);
-        return own === null ? [] : [{ ...change, path: own }];
-      }),
+      changes: changes.map((change) => ({ ...change, path: shorten(change.path) ?? change.path })),
     }),
     ...(input && {
       input: Object.fromEntries(
