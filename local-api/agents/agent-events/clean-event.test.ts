@@ -108,6 +108,10 @@ describe('an event', () => {
   const request = { requestId: 'r', kind: 'tool', title: 'Use it', availableDecisions: [] } as const;
   test.each([
     [{ command: 'rm -rf build' }, { command: 'rm -rf build' }],
+    [
+      { command: 'rm -rf *', input: { command: 'rm -rf *', timeout: 9, workdir: '/home/ada' } },
+      { command: 'rm -rf *', reason: '{\n  "workdir": "/home/ada"\n}' },
+    ],
     [{ path: '/notes/a.md', reason: 'To write' }, { reason: '/notes/a.md\n\nTo write' }],
     [{ input: { path: 'a.md' } }, { reason: '{\n  "path": "a.md"\n}' }],
   ])('that asks for permission says for what: %j', (subject, shown) => {

@@ -7,6 +7,9 @@ import { redactCommandText, redactConversationText, redactSecrets, redactSecretT
 /** Of what a tool writes the end is kept, which says how it went. */
 export const MAX_OUTPUT = 64 * 1024;
 
+/** Of the input of a command. How long it may take harms nobody. */
+const SHOWN_WITH_COMMAND = ['command', 'args', 'cwd', 'description', 'timeout'];
+
 /** The event with its texts bounded and without secrets. */
 export function cleanEvent(event: AgentEvent): AgentEvent {
   const { type, payload } = event;
@@ -41,7 +44,7 @@ function cleanPayload(type: AgentEvent['type'], { text, output, ...others }: Fie
 /** People must see what they allow, wherever the agent has written it. */
 function cleanApproval({ path, input, ...approval }: AgentApprovalRequest): AgentApprovalRequest {
   const { command, reason } = approval;
-  const subject = command ? null : path || inputText(input);
+  const subject = command ? inputText(besidesCommand(input)) : path || inputText(input);
   const isSaid = subject === null || reason?.includes(subject);
   const { command: _, ...others } = approval;
   const cleaned = redactSecrets(
@@ -55,6 +58,11 @@ function cleanApproval({ path, input, ...approval }: AgentApprovalRequest): Agen
   const shown = redactCommandText(command);
   const isCut = shown.length > MAX_BOUNDED_TEXT;
   return { ...cleaned, command: isCut ? `${shown.slice(0, MAX_BOUNDED_TEXT)}\n… command truncated` : shown };
+}
+
+/** Such as another folder to run in, or that it leaves the sandbox. */
+function besidesCommand(input: Fields = {}): Fields {
+  return Object.fromEntries(Object.entries(input).filter(([name]) => !SHOWN_WITH_COMMAND.includes(name)));
 }
 
 function inputText(input: Fields = {}): string | null {
