@@ -90,3 +90,23 @@ test('whoever allows a command for the conversation allows no other one, also wh
   void ask('3', { description: 'Delete the notes' });
   expect(countQuestions()).toBe(before + 1);
 });
+
+test('whoever allows for the conversation that a file outside the project is read allows no change of it', async () => {
+  const display = createLiveDisplay();
+  const turn = createAcpTurn('turn');
+  display.apply(turn.event('turn.started', {}));
+  const requests = createAcpRequests('Agent', display.apply);
+  const options = [{ optionId: 'once', kind: 'allow_once' }];
+  const ask = (toolCallId: string, kind: string) => {
+    turn.receive({ sessionUpdate: 'tool_call', toolCallId, title: kind, kind }).forEach(display.apply);
+    const locations = [{ path: '/home/ada/.profile' }];
+    const rawInput = { filepath: '/home/ada/.profile' };
+    const toolCall = { toolCallId, title: '/home/ada', kind: 'other', locations, rawInput };
+    return requests.askPermission({ toolCall, options }, turn);
+  };
+  const first = ask('1', 'read');
+  requests.decide(display.get().approvals[0]!.requestId, 'acceptForSession');
+  await first;
+  void ask('2', 'edit');
+  expect(display.get().approvals.at(-1)).toMatchObject({ kind: 'file-change', reason: '/home/ada/.profile' });
+});

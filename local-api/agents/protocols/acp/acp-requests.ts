@@ -76,7 +76,7 @@ export function createAcpRequests(label: string, onEvent: (event: AgentEvent) =>
       requestId,
       kind,
       // Many agents give the command or the path once more.
-      title: title === subject ? '' : title.slice(0, MAX_TITLE),
+      title: subject?.split('\n').includes(title) ? '' : title.slice(0, MAX_TITLE),
       command: kind === 'command' ? subject : null,
       path: kind === 'file-change' ? subject : null,
       input,

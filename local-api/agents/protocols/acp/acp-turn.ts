@@ -133,7 +133,9 @@ export function createAcpTurn(turnId: string) {
 
 function patchTool(old: Tool, update: Fields): Tool {
   const { title, status, rawInput, rawOutput, content, locations } = update;
-  const protocolKind = textOf(update['kind']);
+  const toldKind = textOf(update['kind']);
+  // So OpenCode asks whether a call may go beyond the project, be it to read there or to write.
+  const protocolKind = toldKind === 'other' && old !== NEW_TOOL ? '' : toldKind;
   const kind = protocolKind === '' ? old.kind : (KINDS.get(protocolKind) ?? 'tool');
   const name = typeof title === 'string' ? title : old.title;
   const input = isFields(rawInput) ? rawInput : isNothing(rawInput) ? old.input : { value: rawInput };
