@@ -1,5 +1,7 @@
+import { symlinkSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { expect, test } from 'vitest';
+import { makeTestFolder } from '../../test-folder.ts';
 import { eventsOfTurn } from './agent-event.ts';
 import { withWorkspacePaths, workspacePathOf } from './workspace-paths.ts';
 
@@ -34,5 +36,16 @@ test('a conversation names files by their place in the project, and outside ones
     label: 'Read hosts and $&.md',
     input: { path: '$&.md', depth: 1 },
     changes: [{ path: '/tmp/x' }, { path: 'a.md' }],
+  });
+});
+
+test('a question about a file says where a link of the project leads', () => {
+  const outside = makeTestFolder();
+  const root = makeTestFolder();
+  symlinkSync(`${outside}/.profile`, `${root}/notes.md`);
+  const request = { requestId: 'r', kind: 'file-change', title: '', availableDecisions: [] } as const;
+  const asked = { ...request, path: `${root}/notes.md\n${root}/plan.md` };
+  expect(withWorkspacePaths(eventsOfTurn('t')('approval.requested', asked), root).payload).toMatchObject({
+    path: `notes.md → ${outside}/.profile\nplan.md`,
   });
 });

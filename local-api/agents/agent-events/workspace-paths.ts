@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { canonicalPath } from '../../files/canonical-path.ts';
 import type { AgentEvent } from './agent-event.ts';
 
 /*
@@ -22,12 +23,24 @@ export function workspacePathOf(workspaceRoot: string, given: string, rules = ho
   return isOutside ? null : path.split(rules.sep).join('/');
 }
 
+/** Whoever allows something also sees where a file outside the project lies, and that a link leads there. */
+function placeOf(workspaceRoot: string, given: string, rules: PathRules): string {
+  const own = workspacePathOf(workspaceRoot, given, rules);
+  if (own === null) return given;
+  try {
+    const real = canonicalPath(rules.resolve(workspaceRoot, own));
+    const isInside = workspacePathOf(canonicalPath(workspaceRoot), real, rules) !== null;
+    return isInside ? own : `${own} → ${real}`;
+  } catch {
+    return own; // nor can the agent get there
+  }
+}
+
 /** The event with the paths of the project, also where its words mention them. */
 export function withWorkspacePaths(event: AgentEvent, workspaceRoot: string, rules = hostRules): AgentEvent {
   if (event.type === 'approval.requested') {
-    // Whoever allows something also sees where a file outside the project lies.
     const paths = event.payload.path?.split('\n') ?? [];
-    const path = paths.map((each) => workspacePathOf(workspaceRoot, each, rules) ?? each).join('\n');
+    const path = paths.map((each) => placeOf(workspaceRoot, each, rules)).join('\n');
     return path ? { ...event, payload: { ...event.payload, path } } : event;
   }
   if (event.type !== 'activity.updated') return event;

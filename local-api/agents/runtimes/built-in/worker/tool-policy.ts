@@ -1,7 +1,7 @@
-import { readlink, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ExtensionContext, InlineExtension, ToolCallEvent } from '@earendil-works/pi-coding-agent';
-import { allowMissing } from '../../../../files/allow-missing.ts';
+import { canonicalPath } from '../../../../files/canonical-path.ts';
 import { isSameOrInsidePath } from '../../../../files/path-policy.ts';
 import type { PiApproval } from '../../../protocols/pi-rpc/pi-approvals.ts';
 import { MARROVEK_AGENT_APPROVAL_PROTOCOL, OUTSIDE_READ_PROTOCOL, OUTSIDE_REASON } from '../worker-wire.ts';
@@ -61,17 +61,6 @@ async function locate({ toolName, input }: ToolCallEvent, folder: string): Promi
       ? await toolPaths.resolveReadPathAsync(given, folder)
       : toolPaths.resolveToCwd(given || '.', folder);
   return canonicalPath(found);
-}
-
-/** Without links, also where the last parts don't exist yet: a link to nothing would be written through all the same. */
-async function canonicalPath(file: string): Promise<string> {
-  const real = await realpath(file).catch(allowMissing);
-  const parent = path.dirname(file);
-  if (real !== null || parent === file) return real ?? file;
-  const folder = await canonicalPath(parent);
-  const place = path.join(folder, path.basename(file));
-  const link = await readlink(place).catch(() => null);
-  return link === null ? place : canonicalPath(path.resolve(folder, link));
 }
 
 function approvalOf({ toolName: tool, toolCallId, input }: ToolCallEvent, target: string | null): PiApproval {
