@@ -68,7 +68,7 @@ test('a question of a helper outlives the turn in which it came, and only the ve
   ]);
 });
 
-test('a question about a change says where it would be written, also to another name and by a helper', () => {
+test('a question about a change says what would be written where, also to another name and by a helper', () => {
   const asked: unknown[] = [];
   const requests = createCodexRequests(
     () => 'ours',
@@ -76,7 +76,7 @@ test('a question about a change says where it would be written, also to another 
     ({ payload }) => asked.push(payload),
   );
   const change = (threadId: string, path: string, movedTo: string | null) => {
-    const changes = [{ path, kind: { type: 'update', move_path: movedTo }, diff: '' }];
+    const changes = [{ path, kind: { type: 'update', move_path: movedTo }, diff: '+reboot' }];
     requests.note('item/started', { threadId, item: { type: 'fileChange', id: 'call_1', changes } });
   };
   change('ours', '/project/notes.md', '/home/me/.profile');
@@ -87,6 +87,7 @@ test('a question about a change says where it would be written, also to another 
   }
   expect(asked).toMatchObject([
     { path: '/project/notes.md\n/home/me/.profile' },
+    { changes: [{ path: '/home/me/.bashrc', blocks: [{ added: 'reboot' }] }] },
     { path: '/home/me/.bashrc' },
   ]);
 });

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { AGENT_APPROVAL_DECISIONS, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentQuestionPrompt } from '#shared/agents/contract/display.ts';
 import { isOpaqueId } from '#shared/agents/contract/validation.ts';
@@ -5,6 +6,7 @@ import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, type AgentApprovalRequest, type AgentEvent } from '../../agent-events/agent-event.ts';
 import { recordsOf, textOf } from '../../protocols/agent-records.ts';
 import { createAllowedCalls, createOpenRequests, type AgentCall } from '../../protocols/open-requests.ts';
+import { tellCodexItem } from './codex-items.ts';
 import { commandInShell } from './shell-command.ts';
 
 /* What Codex asks during a turn, also for its helpers, which have threads of their own. It waits for each answer. */
@@ -14,6 +16,8 @@ interface OpenRequest {
   readonly method: string;
   readonly params: Fields;
   readonly turnId: string;
+  /** Shown only for this question: of what helpers do, nothing else is. */
+  readonly helpersChange: Fields | null;
 }
 
 const COMMAND = 'item/commandExecution/requestApproval';
@@ -42,17 +46,18 @@ export function createCodexRequests(
   const open = createOpenRequests<OpenRequest>('Codex');
   /** Codex itself would allow every call of an MCP tool. */
   const allowed = createAllowedCalls();
-  /** Where a change would be written: Codex tells that before it asks, and not in its question. */
-  const pathsOfChanges = new Map<string, string>();
+  /** What would be written, and where: Codex tells that before it asks, and not in its question. */
+  const fileChanges = new Map<string, Fields>();
 
   function note(method: string, params: Fields): void {
-    const { id, type, changes } = fieldsOf(params['item']);
-    if (method === 'item/started' && type === 'fileChange') {
-      pathsOfChanges.set(changeKey(params, id), pathsOf(changes));
+    const item = fieldsOf(params['item']);
+    if (method === 'item/started' && item['type'] === 'fileChange') {
+      fileChanges.set(changeKey(params, item['id']), item);
     } else if (method === 'item/fileChange/patchUpdated') {
-      pathsOfChanges.set(changeKey(params, params['itemId']), pathsOf(params['changes']));
+      const { itemId, changes } = params;
+      fileChanges.set(changeKey(params, itemId), { type: 'fileChange', changes });
     } else if (method === 'item/completed') {
-      pathsOfChanges.delete(changeKey(params, id));
+      fileChanges.delete(changeKey(params, item['id']));
     }
   }
 
@@ -60,9 +65,13 @@ export function createCodexRequests(
     const call = isToolCall(params) ? callOf(params) : null;
     if (call && allowed.has(call)) return reply(nativeId, ACCEPTED);
     const turnId = turnOf();
-    const itemId = isOpaqueId(params['itemId']) ? params['itemId'] : null;
     const event = eventsOfTurn(turnId);
-    const requestId = open.add({ nativeId, method, params, turnId });
+    const change = fileChanges.get(changeKey(params, params['itemId']));
+    const isOfHelper = change !== undefined && params['threadId'] !== threadId();
+    const helpersChange = isOfHelper ? { ...change, id: randomUUID() } : null;
+    if (helpersChange) tellCodexItem(helpersChange, false, event).forEach(onEvent);
+    const itemId = helpersChange?.id ?? (isOpaqueId(params['itemId']) ? params['itemId'] : null);
+    const requestId = open.add({ nativeId, method, params, turnId, helpersChange });
     if (method === QUESTION) {
       const questions = questionsOf(params).map(questionOf);
       return onEvent(event('question.requested', { requestId, questions }, itemId));
@@ -76,13 +85,18 @@ export function createCodexRequests(
         } as const)
       : {
           ...approvalOf(method, params),
-          path: pathsOfChanges.get(changeKey(params, params['itemId'])) ?? null,
+          path: change ? pathsOf(change['changes']) : null,
         };
     return onEvent(event('approval.requested', { requestId, ...approval }, itemId));
   }
 
-  function decide({ nativeId, method, params }: OpenRequest, decision: AgentApprovalDecision): void {
+  function decide(request: OpenRequest, decision: AgentApprovalDecision): void {
+    const { nativeId, method, params, turnId, helpersChange } = request;
     const isAccepted = decision === 'accept' || decision === 'acceptForSession';
+    if (helpersChange) {
+      const ended = { ...helpersChange, status: isAccepted ? 'completed' : 'declined' };
+      tellCodexItem(ended, true, eventsOfTurn(turnId)).forEach(onEvent);
+    }
     const isForSession = decision === 'acceptForSession';
     switch (method) {
       case QUESTION:
