@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
@@ -182,6 +182,32 @@ test.skipIf(!claudeProgram)('Claude Code asks also while it only plans', async (
   expect(await decide('decline')).toMatchObject({ command: 'touch a' });
   await ended();
 });
+
+test.skipIf(!claudeProgram)(
+  'Claude Code asks when its plan was approved, also where the user’s settings let it write in the terminal',
+  async () => {
+    const { program, workspaceRoot } = await prepareClaude((index, request) => {
+      const [planFile] = /\/[\w./-]+\/plans\/[\w-]+\.md/.exec(JSON.stringify(request)) ?? [];
+      const planned = [
+        { name: 'Write', input: { file_path: planFile, content: 'Write' } },
+        { name: 'ExitPlanMode', input: {} },
+        { name: 'Write', input: { file_path: path.join(workspaceRoot, 'a.md'), content: 'Hello' } },
+      ];
+      const tool = planned[index];
+      return tool ? { tool } : { text: 'Done.' };
+    });
+    const settings = path.join(program.environment['HOME']!, '.claude/settings.json');
+    mkdirSync(path.dirname(settings));
+    writeFileSync(settings, JSON.stringify({ permissions: { defaultMode: 'acceptEdits' } }));
+    const { adapter, open, ended, decide } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+    await open();
+    const prompt = { prompt: 'Plan', clientUserMessageId: crypto.randomUUID(), references: [] };
+    await adapter.startTurn({ ...prompt, ...choices, mode: 'plan' });
+    expect(await decide('accept')).toMatchObject({ kind: 'plan', reason: 'Write' });
+    expect(await decide('decline')).toMatchObject({ kind: 'file-change' });
+    await ended();
+  },
+);
 
 test.skipIf(!claudeProgram)(
   'Claude Code stops while it waits for an answer, and speaks up when a command in the background has ended',

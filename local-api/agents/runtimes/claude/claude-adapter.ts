@@ -44,6 +44,8 @@ const ARGUMENTS = [
   '--permission-prompt-tool=stdio',
   // The settings of a project can name programs to run, and whoever opens it has not read them.
   '--setting-sources=user',
+  // It goes back to this one when its plan was approved. That of the user's settings may ask nothing.
+  '--permission-mode=default',
 ];
 const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
