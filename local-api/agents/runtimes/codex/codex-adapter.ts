@@ -36,7 +36,12 @@ import { createCodexWork } from './codex-work.ts';
  * one for each look at what it keeps.
  */
 
-const PERMISSIONS = { approvalPolicy: 'on-request', sandbox: 'workspace-write' };
+/** By itself, Codex may have a model answer what it would ask the user. */
+const PERMISSIONS = {
+  approvalPolicy: 'on-request',
+  approvalsReviewer: 'user',
+  sandbox: 'workspace-write',
+};
 const GONE = /no rollout found for thread id/iu;
 const CAPABILITIES = {
   fork: true,

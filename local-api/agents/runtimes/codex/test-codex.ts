@@ -33,6 +33,7 @@ export async function prepareCodex(answer: (index: number, request: Fields) => C
   const settings = [
     'model = "test-model"',
     'model_provider = "local"',
+    'approvals_reviewer = "auto_review"', // as for many who sign in
     '[model_providers.local]',
     'name = "local"',
     `base_url = "${address}/v1"`,
