@@ -17,6 +17,9 @@ const DIALOG_METHODS: readonly unknown[] = ['select', 'confirm', 'input', 'edito
 /** The card scrolls. */
 const MAX_OPTIONS = 500;
 const MAX_LABEL = 300;
+const MAX_HEADER = 80;
+/** An extension may ask whether a command may run. Nobody must allow one whose end is missing without a sign. */
+const MAX_QUESTION = 32_768;
 const YES = ['yes', 'true', 'confirm', 'continue'];
 
 export function isDialog(request: Fields): boolean {
@@ -63,11 +66,16 @@ function shortOption(option: string): string {
   return option.trim().slice(0, MAX_LABEL);
 }
 
+function wordsOf(value: unknown): string {
+  const text = textOf(value, Infinity).trim();
+  return text.length > MAX_QUESTION ? `${text.slice(0, MAX_QUESTION)}\n… question truncated` : text;
+}
+
 function questionOf(request: Fields, options: readonly string[], label: string): AgentQuestionPrompt {
-  const title = textOf(request['title']).trim();
-  const message = textOf(request['message']).trim();
-  const question = (title || message).slice(0, 4_000) || `${label} needs additional input.`;
-  const asked = { header: title.slice(0, 80) || `${label} extension`, question, multiple: false };
+  const title = wordsOf(request['title']);
+  const message = wordsOf(request['message']);
+  const question = title || message || `${label} needs additional input.`;
+  const asked = { header: title.slice(0, MAX_HEADER) || `${label} extension`, question, multiple: false };
   const choices = (labels: readonly string[]) => labels.map((each) => ({ label: each, description: '' }));
   switch (request['method']) {
     case 'select':
@@ -80,7 +88,7 @@ function questionOf(request: Fields, options: readonly string[], label: string):
     case 'confirm':
       return {
         ...asked,
-        question: message.slice(0, 4_000) || question,
+        question: title.length > MAX_HEADER ? `${title}\n\n${message}` : message || question,
         custom: false,
         options: choices(['Yes', 'No']),
       };
