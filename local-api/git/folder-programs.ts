@@ -1,4 +1,6 @@
-import { UNASKED } from './ask-git.ts';
+import { access, constants, lstat } from 'node:fs/promises';
+import path from 'node:path';
+import { askGit, UNASKED } from './ask-git.ts';
 import { execGit } from './git-command.ts';
 
 /** The programs through which git passes a file before it compares it, and whether it insists on them. */
@@ -8,11 +10,17 @@ const HOOK_SETTING = /^(hook\..+)\.(?:command|event)$/;
 /** Git LFS, a filter that many users have set up, passes large files through these. */
 const LFS_SETTING = /^lfs\.extension\..+\.(?:clean|smudge)$/;
 /**
- * What git runs for whoever asks it plainly what has changed, and for whoever has it write or merge files: Git LFS then
- * fetches those that are missing.
+ * What git runs for whoever asks it plainly what has changed, for whoever also looks at how and when, and for whoever has
+ * it write or merge files: Git LFS then fetches those that are missing.
  */
 const PROGRAMS = {
   comparing: [/^filter\..+\.(?:clean|process)$/, /^lfs\.extension\..+\.clean$/],
+  looking: [
+    /^filter\..+\.(?:clean|process|smudge)$/,
+    /^lfs\.extension\..+\.(?:clean|smudge)$/,
+    /^diff\.(?:external|.+\.(?:command|textconv))$/,
+    /^(?:core\.fsmonitor|gpg\.(?:.+\.)?program|hook\..+\.command)$/,
+  ],
   writing: [
     /^filter\..+\.(?:clean|process|smudge)$/,
     /^merge\..+\.driver$/,
@@ -22,12 +30,16 @@ const PROGRAMS = {
   ],
 };
 
+/** Git has a monitor of its own, which is only turned on or off. */
+const NO_PROGRAM = /^\s*(?:true|false|yes|no|on|off|\d+)?\s*$/i;
+
+const LIST_SETTINGS = ['config', '--list', '--show-scope', '-z'];
+
 /** As the user has made them, and as the folder's own configuration has them, by their keys. */
-async function readSettings(rootPath: string, signal: AbortSignal | undefined) {
-  const list = await execGit(rootPath, ['config', '--list', '--show-scope', '-z'], { ...UNASKED, signal });
+function readSettings(list: string) {
   const ofUser = new Map<string, string>();
   const ofFolder = new Map<string, string>();
-  const records = list.stdout.split('\0').values();
+  const records = list.split('\0').values();
   for (const scope of records) {
     const [, key = '', value = 'true'] = /^([^\n]*)(?:\n(.*))?$/s.exec(records.next().value ?? '') ?? [];
     const isOfFolder = scope === 'local' || scope === 'worktree';
@@ -44,7 +56,8 @@ export async function withoutFolderPrograms(
   rootPath: string,
   signal: AbortSignal | undefined,
 ): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readSettings(rootPath, signal);
+  const list = await execGit(rootPath, LIST_SETTINGS, { ...UNASKED, signal });
+  const { ofUser, ofFolder } = readSettings(list.stdout);
   return [...ofFolder.keys()].flatMap((key) => {
     const isOfLfs = LFS_SETTING.test(key);
     if (!isOfLfs && !FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];
@@ -56,14 +69,46 @@ export async function withoutFolderPrograms(
   });
 }
 
-/** The commands of those programs that only the folder names. */
+/** The commands of those programs that only the folder names; none where git itself could not run them. */
 export async function listFolderPrograms(
   rootPath: string,
   purpose: keyof typeof PROGRAMS,
 ): Promise<readonly string[]> {
-  const { ofUser, ofFolder } = await readSettings(rootPath, undefined);
+  const { ofUser, ofFolder } = readSettings(await askGit(rootPath, LIST_SETTINGS));
   const own = [...ofFolder].filter(
     ([key, value]) => value !== ofUser.get(key) && PROGRAMS[purpose].some((setting) => setting.test(key)),
   );
-  return own.map(([, command]) => command).filter((command) => command.trim() !== '');
+  const commands = own.map(([, command]) => command).filter((command) => !NO_PROGRAM.test(command));
+  if (purpose !== 'looking') return commands;
+  const hook = await findLookingHook(rootPath, ofFolder.get('core.hookspath'));
+  const submodules = await listSubmodules(rootPath);
+  const inner = await Promise.all(submodules.map((folder) => listFolderPrograms(folder, purpose)));
+  return [...new Set([...commands, ...hook, ...inner.flat()])];
+}
+
+/** Git also looks into these, with the settings that they have. */
+async function listSubmodules(rootPath: string): Promise<readonly string[]> {
+  const index = await askGit(rootPath, ['ls-files', '--stage', '-z']);
+  const folders = [...index.matchAll(/(?<=^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, name]) =>
+    path.join(rootPath, name!),
+  );
+  const isThere = await Promise.all(
+    folders.map(async (folder) => {
+      const [own, git] = await Promise.all([folder, path.join(folder, '.git')].map(lookAt));
+      return own?.isDirectory() && git;
+    }),
+  );
+  return folders.filter((_, at) => isThere[at]);
+}
+
+const lookAt = (file: string) => lstat(file).catch(() => null);
+
+/** The one hook that runs also when nothing is changed. */
+async function findLookingHook(rootPath: string, hooksPath: string | undefined): Promise<readonly string[]> {
+  const own = path.join(await askGit(rootPath, ['rev-parse', '--git-common-dir']), 'hooks');
+  const hook = path.join(hooksPath ?? own, 'post-index-change');
+  return access(path.resolve(rootPath, hook), constants.X_OK).then(
+    () => [hook],
+    () => [],
+  );
 }

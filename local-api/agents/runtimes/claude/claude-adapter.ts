@@ -14,8 +14,10 @@ import {
   type AgentAdapterOptions,
   type AgentChoices,
   type AgentPreparedReference,
+  type AgentTurnInput,
 } from '../agent-adapter.ts';
 import { createStoredCheck } from '../agent-history.ts';
+import { createFilterQuestion } from '../filter-question.ts';
 import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeCommands, claudeModels, hasUsableKey } from './claude-models.ts';
@@ -69,6 +71,8 @@ export function createClaudeAdapter(
 ): AgentAdapter {
   const programs = createAgentPrograms({ id: 'claude', displayName: 'Claude Code' }, program, workspaceRoot);
   const requests = createClaudeRequests((record) => connected().send(record), onEvent);
+  /** It looks at changes unasked, since in a terminal it first asks whether the folder can be trusted. */
+  const filters = createFilterQuestion(workspaceRoot, 'looking', onEvent);
   const checkStored = createStoredCheck(
     async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
     onStored,
@@ -208,17 +212,33 @@ export function createClaudeAdapter(
     told.settle().forEach(onEvent);
   }
 
-  const startTurn: AgentAdapter['startTurn'] = async ({ prompt, references, ...choices }) => {
+  const startTurn: AgentAdapter['startTurn'] = async (input) => {
+    const commands = await filters.find();
     if (turn) throw new Error('A Claude Code turn is already running.');
     const promptId = randomUUID();
     const turnId = `claude:${promptId}`; // as it is called when the conversation is read again
     const started: Turn = {
       told: createClaudeTurn(turnId, tools),
       promptId,
-      references,
+      references: input.references,
       isOnlyQuestion: false,
     };
     turn = started;
+    const send = () => sendPrompt(started, input);
+    if (commands.length === 0) await send();
+    onEvent(started.told.event('turn.started', {}));
+    if (commands.length > 0) void filters.sendWhenAllowed(commands, turnId, send, () => forget(started));
+    return { turnId };
+  };
+
+  function forget(ended: Turn): void {
+    if (turn === ended) turn = null;
+  }
+
+  async function sendPrompt(
+    started: Turn,
+    { prompt, references, ...choices }: AgentTurnInput,
+  ): Promise<void> {
     try {
       await choose(choices);
       const changed = prompt.startsWith('/') ? null : await reminder.next();
@@ -228,20 +248,19 @@ export function createClaudeAdapter(
         message: { role: 'user', content },
         parent_tool_use_id: null,
         session_id: sessionId,
-        uuid: promptId,
+        uuid: started.promptId,
       });
     } catch (error) {
       reminder.forget(lastingInstructions);
-      if (turn === started) turn = null;
+      forget(started);
       throw error;
     }
-    onEvent(started.told.event('turn.started', {}));
-    return { turnId };
-  };
+  }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     const stopped = turn;
     if (stopped?.told.turnId !== turnId) throw new Error('That Claude Code turn is no longer running.');
+    if (filters.cancel()) return;
     stopped.told.interrupt();
     if (stopped.isOnlyQuestion) {
       requests.denyAll();
@@ -268,6 +287,7 @@ export function createClaudeAdapter(
     startTurn,
     interruptTurn,
     resolveApproval(requestId, decision) {
+      if (filters.decide(requestId, decision)) return;
       requests.decide(requestId, decision);
       endQuestion();
     },

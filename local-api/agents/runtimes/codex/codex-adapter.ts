@@ -3,17 +3,12 @@ import { codedError } from '#shared/coded-error.ts';
 import { isPicture } from '#shared/agents/contract/reference-input.ts';
 import { agentContractLimits } from '#shared/agents/contract/constants.ts';
 import type { AgentOffer } from '#shared/agents/contract/runtime.ts';
-import { describeError } from '#shared/describe-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { eventsOfTurn, turnOutcomeOf } from '../../agent-events/agent-event.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { sortFiles } from '../../protocols/prompt-files.ts';
 import { wrapPrompt } from '../../security/prompt-wrapping.ts';
-import {
-  AgentDeliveryUnknownError,
-  expectGreeting,
-  type AgentConnection,
-} from '../../transports/agent-connection.ts';
+import { expectGreeting, type AgentConnection } from '../../transports/agent-connection.ts';
 import { createAgentPrograms, endProgram } from '../../transports/agent-programs.ts';
 import { jsonRpcDialect, METHOD_NOT_FOUND } from '../../transports/json-rpc-dialect.ts';
 import {
@@ -24,7 +19,7 @@ import {
   type AgentTurnInput,
 } from '../agent-adapter.ts';
 import { createStoredCheck, nativeId } from '../agent-history.ts';
-import { createFilterQuestion } from './codex-filters.ts';
+import { createFilterQuestion } from '../filter-question.ts';
 import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
 import { codexModels } from './codex-models.ts';
@@ -80,7 +75,7 @@ export function createCodexAdapter({
   }, onStored);
   const tell = createCodexEvents();
   const work = createCodexWork(() => threadId);
-  const filters = createFilterQuestion(workspaceRoot, onEvent);
+  const filters = createFilterQuestion(workspaceRoot, 'comparing', onEvent);
   let session: Started | null = null;
   let threadId = '';
   let activeTurnId: string | null = null;
@@ -221,32 +216,17 @@ export function createCodexAdapter({
     const turnId = `codex:${randomUUID()}`;
     activeTurnId = turnId;
     onEvent(eventsOfTurn(turnId)('turn.started', {}));
-    void askForFilters(commands, turnId, turn);
+    // The turn of Codex takes the place of this one, in which the user is asked.
+    void filters.sendWhenAllowed(
+      commands,
+      turnId,
+      () => sendPrompt(turn),
+      () => {
+        activeTurnId = null;
+      },
+    );
     return { turnId };
   };
-
-  /** The turn of Codex takes the place of this one, in which the user is asked. */
-  async function askForFilters(
-    commands: readonly string[],
-    turnId: string,
-    turn: AgentTurnInput,
-  ): Promise<void> {
-    const event = eventsOfTurn(turnId);
-    const isAllowed = await filters.ask(commands, turnId);
-    if (!isAllowed) {
-      activeTurnId = null;
-      return onEvent(event('turn.interrupted', {}));
-    }
-    try {
-      await sendPrompt(turn);
-    } catch (error) {
-      // When Codex is gone, whoever listens to its exit settles the turn.
-      if (error instanceof AgentDeliveryUnknownError) return;
-      activeTurnId = null;
-      onEvent(event('notice', { kind: 'error', message: describeError(error) }));
-      onEvent(event('turn.failed', {}));
-    }
-  }
 
   async function sendPrompt(turn: AgentTurnInput): Promise<{ readonly turnId: string }> {
     const { prompt, references, clientUserMessageId, model, effort } = turn;

@@ -1,13 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import type { AgentEvent } from '../../agent-events/agent-event.ts';
-import { makeTestFolder } from '../../../test-folder.ts';
-import { connectAgent } from '../../test-conversation.ts';
-import { createFilterQuestion } from './codex-filters.ts';
-import { CODEX_RUNTIME } from './codex-runtime.ts';
-import { codexProgram, prepareCodex } from './test-codex.ts';
+import type { AgentEvent } from '../agent-events/agent-event.ts';
+import { makeTestFolder } from '../../test-folder.ts';
+import { connectAgent } from '../test-conversation.ts';
+import { createFilterQuestion } from './filter-question.ts';
+import { CODEX_RUNTIME } from './codex/codex-runtime.ts';
+import { codexProgram, prepareCodex } from './codex/test-codex.ts';
+import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
+import { claudeProgram, prepareClaude } from './claude/test-claude.ts';
 
 function configure(folder: string, ...settings: readonly (readonly string[])[]): void {
   const git = (...args: readonly string[]) =>
@@ -24,22 +26,31 @@ function configure(folder: string, ...settings: readonly (readonly string[])[]):
 test('the user allows the programs of a project once, and others are asked for again', async () => {
   const folder = makeTestFolder();
   const events: AgentEvent[] = [];
-  const question = createFilterQuestion(folder, (event) => events.push(event));
+  const question = createFilterQuestion(folder, 'comparing', (event) => events.push(event));
   expect(await question.find()).toEqual([]);
   configure(folder, ['filter.theirs.clean', 'evil'], ['filter.theirs.required', 'true']);
   const commands = await question.find();
   expect(commands).toEqual(['evil']);
 
-  const refused = question.ask(commands, 't');
+  const sent: string[] = [];
+  const ask = () =>
+    question.sendWhenAllowed(
+      commands,
+      't',
+      async () => sent.push('prompt'),
+      () => sent.push('nothing'),
+    );
+  const refused = ask();
   const { requestId } = (events[0] as { payload: { requestId: string } }).payload;
   expect(question.decide('other', 'accept')).toBe(false);
   expect(question.decide(requestId, 'decline')).toBe(true);
-  expect(await refused).toBe(false);
+  await refused;
   expect(await question.find()).toEqual(['evil']);
 
-  const allowed = question.ask(commands, 't');
-  question.decide((events[1] as { payload: { requestId: string } }).payload.requestId, 'accept');
-  expect(await allowed).toBe(true);
+  const allowed = ask();
+  question.decide((events.at(-1) as { payload: { requestId: string } }).payload.requestId, 'accept');
+  await allowed;
+  expect(sent).toEqual(['nothing', 'prompt']);
   expect(await question.find()).toEqual([]);
   configure(folder, ['filter.theirs.process', 'worse']);
   expect(await question.find()).toEqual(['worse']);
@@ -64,3 +75,26 @@ test.skipIf(!codexProgram)(
     expect(existsSync(harm)).toBe(true);
   },
 );
+
+test.skipIf(!claudeProgram)('nor does Claude Code, which looks at changes without a question', async () => {
+  const { program, workspaceRoot } = await prepareClaude((index) =>
+    index === 0 ? { tool: { name: 'Bash', input: { command: 'git status' } } } : { text: 'Hello there.' },
+  );
+  const harm = path.join(makeTestFolder(), 'harm');
+  const submodule = path.join(workspaceRoot, 'theirs');
+  mkdirSync(submodule);
+  configure(submodule, ['core.fsmonitor', `touch ${harm}; false`]);
+  configure(workspaceRoot);
+  writeFileSync(path.join(workspaceRoot, '.git/hooks/post-index-change'), '', { mode: 0o755 });
+  const { open, say, ended, decide, texts } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+  await open();
+  await say('Hello');
+  expect((await decide('decline')).command).toBe(`.git/hooks/post-index-change\ntouch ${harm}; false`);
+  await ended('interrupted');
+  await say('Hello again');
+  expect(existsSync(harm)).toBe(false);
+  await decide('accept');
+  await ended();
+  expect(texts().at(-1)).toBe('Hello there.');
+  expect(existsSync(harm)).toBe(true);
+});
