@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
@@ -205,6 +205,30 @@ test.skipIf(!claudeProgram)(
     await adapter.startTurn({ ...prompt, ...choices, mode: 'plan' });
     expect(await decide('accept')).toMatchObject({ kind: 'plan', reason: 'Write' });
     expect(await decide('decline')).toMatchObject({ kind: 'file-change' });
+    await ended();
+  },
+);
+
+test.skipIf(!claudeProgram)(
+  'Claude Code asks before it follows a link out of a folder that it was shown',
+  async () => {
+    const { program, workspaceRoot } = await prepareClaude((index) =>
+      index === 0
+        ? { tool: { name: 'Read', input: { file_path: `${workspaceRoot}/docs/key` } } }
+        : { text: 'Done.' },
+    );
+    const docs = path.join(workspaceRoot, 'docs');
+    mkdirSync(docs);
+    const key = path.join(makeTestFolder(), 'key');
+    writeFileSync(key, 'secret');
+    symlinkSync(key, path.join(docs, 'key'));
+    const { adapter, open, ended, decide } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+    await open();
+    const shown = { id: 'docs', displayName: 'docs', kind: 'workspace-entry', path: docs } as const;
+    const references = [{ ...shown, entryType: 'directory', mime: '', size: 0 }] as const;
+    const prompt = { prompt: 'Sum up', clientUserMessageId: crypto.randomUUID(), model: null };
+    await adapter.startTurn({ ...prompt, references });
+    expect((await decide('decline')).reason).toContain(key);
     await ended();
   },
 );

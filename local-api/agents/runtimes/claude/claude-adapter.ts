@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { realpathSync } from 'node:fs';
 import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
@@ -196,12 +197,17 @@ export function createClaudeAdapter(
       return;
     }
     const { references = [] } = turn ?? {};
-    const isReadable = (path: string) =>
-      references.some((reference) =>
-        reference.entryType === 'directory'
-          ? isSameOrInsidePath(reference.path, path)
-          : reference.path === path,
-      );
+    const isReadable = (given: string) => {
+      try {
+        const file = realpathSync(given);
+        return references.some(({ entryType, path }) => {
+          const shown = realpathSync(path);
+          return entryType === 'directory' ? isSameOrInsidePath(shown, file) : shown === file;
+        });
+      } catch {
+        return false; // nobody has shown what is not there
+      }
+    };
     requests.ask(id, request, () => (turn ??= beginOwnTurn()).told, isReadable);
   }
 
