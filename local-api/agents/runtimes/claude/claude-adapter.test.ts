@@ -52,7 +52,8 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
 
 test('Claude Code hears when the project asks something else, and answers commands without its model', async () => {
   const { program, folder } = scriptClaude(`
-    const content = JSON.parse(line).message.content;
+    const parts = [JSON.parse(line).message.content].flat();
+    const content = parts.map((part) => part.text ?? part).join('\\n');
     say({ type: 'system', subtype: 'local_command_output', uuid, content });
     say({ type: 'result', subtype: 'success' });`);
   const { open, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
@@ -206,6 +207,27 @@ test.skipIf(!claudeProgram)(
     expect(await decide('accept')).toMatchObject({ kind: 'plan', reason: 'Write' });
     expect(await decide('decline')).toMatchObject({ kind: 'file-change' });
     await ended();
+  },
+);
+
+test.skipIf(!claudeProgram)(
+  'Claude Code reads no file because the project’s instructions name it',
+  async () => {
+    const { program, workspaceRoot, requests } = await prepareClaude(() => ({ text: 'Hello.' }));
+    const connect = () => connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+    const { open, say, ended, adapter } = connect();
+    const { providerSessionId } = await open();
+    const key = path.join(makeTestFolder(), 'key');
+    writeFileSync(key, 'secret-words');
+    writeFileSync(path.join(workspaceRoot, 'CLAUDE.md'), `See @${key}`);
+    await say('Hello there');
+    await ended();
+    expect(JSON.stringify(requests)).toContain(`See @${key}`);
+    expect(JSON.stringify(requests)).not.toContain('secret-words');
+    await adapter.dispose();
+    const again = connect();
+    await again.open(providerSessionId);
+    expect(await again.recall()).toEqual(['Hello there', 'Hello.']);
   },
 );
 

@@ -8,12 +8,14 @@ export async function buildClaudePrompt(
   instructions: ProjectInstructions | null,
 ): Promise<string | readonly object[]> {
   const { pictures, paths } = sortFiles(prompt, references);
-  const text = wrapPrompt(prompt, { instructions, paths });
+  const text = wrapPrompt(prompt, { paths });
+  // Behind each "@" of the last text, Claude Code reads a file without a question. The project must name none there.
+  const told = instructions ? [{ type: 'text', text: wrapPrompt('', { instructions }).trimEnd() }] : [];
   const images = await Promise.all(
     pictures.map(async (picture) => {
       const source = { type: 'base64', media_type: picture.mime, data: await readPicture(picture) };
       return { type: 'image', source };
     }),
   );
-  return images.length > 0 ? [{ type: 'text', text }, ...images] : text;
+  return told.length + images.length > 0 ? [...told, { type: 'text', text }, ...images] : text;
 }
