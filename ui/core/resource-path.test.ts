@@ -6,6 +6,7 @@ test.each([
   ['a//b', 'a/b'],
   ['././a', './a'],
   [' a', ' a'], // a blank may begin a name
+  ['Ideas:/a', 'Ideas:/a'],
 ])('compares %j as %j', (path, canonical) => {
   expect(canonicalizeResourcePath(path)).toBe(canonical);
 });
