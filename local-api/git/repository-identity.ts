@@ -1,8 +1,9 @@
-import { lstat, readFile, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { allowMissing } from '../files/allow-missing.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
 import { askGit } from './ask-git.ts';
+import { readMark } from './unfinished/read-mark.ts';
 
 /** Where git keeps what belongs to a folder. All paths are real ones. */
 export interface GitRepository {
@@ -42,7 +43,7 @@ export async function assertOwnCheckout({
   if (path.dirname(gitDir) === topLevel) return;
   const entry = path.join(topLevel, '.git');
   // In a worktree or a submodule, a file there names the repository.
-  const text = await readFile(entry, 'utf8').catch(() => '');
+  const text = await readMark(entry);
   const place = /^gitdir: (.+)$/m.exec(text)?.[1] ?? entry;
   if ((await realpath(path.resolve(topLevel, place)).catch(allowMissing)) === gitDir) return;
   throw new Error('The repository of this folder keeps its files somewhere else.');

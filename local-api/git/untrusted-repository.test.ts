@@ -296,6 +296,9 @@ test.runIf(process.platform !== 'win32')("nobody waits for a pipe among git's ow
   const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
   await recoverHalfStash(repository);
   expect(await readGitOperationState(repository.gitDir)).toBe(null);
+  const topLevel = makeTestFolder();
+  execFileSync('mkfifo', [path.join(topLevel, '.git')]);
+  await expect(assertOwnCheckout({ ...repository, topLevel })).rejects.toThrow('somewhere else');
 });
 
 test('what is missing is not fetched', async () => {
