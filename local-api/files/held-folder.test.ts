@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { open, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { inHeldFolder, removeHeld } from './held-folder.ts';
+import { inHeldFolder, liesAt, removeHeld } from './held-folder.ts';
 
 const onLinux = test.runIf(process.platform === 'linux');
 
@@ -33,6 +33,13 @@ onLinux('a folder that becomes a link while its file is written leads nowhere el
   await expect(inHeldFolder(lost, (place) => readFile(place))).rejects.toThrow(`open '${lost}'`);
   expect(readFileSync(path.join(`${inside}-moved`, 'settings'), 'utf8')).toBe('new');
   expect(readFileSync(path.join(outside, 'settings'), 'utf8')).toBe('old');
+});
+
+onLinux('a name counts in any letter case, as a memory stick has it', async () => {
+  const { inside, outside } = makeFolders();
+  await using folder = await open(inside);
+  expect(await liesAt(folder, inside.replace(/project$/, 'Project'))).toBe(true);
+  expect(await liesAt(folder, outside)).toBe(false);
 });
 
 onLinux('a folder is deleted with all it holds, but not with what its links lead to', async () => {

@@ -1,7 +1,8 @@
 import { constants, type Dirent } from 'node:fs';
-import { lstat, open, readdir, readlink, rm, rmdir, unlink } from 'node:fs/promises';
+import { lstat, open, readdir, readlink, rm, rmdir, unlink, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
+import { foldPath } from './path-policy.ts';
 
 const OPEN_FOLDER = constants.O_RDONLY | constants.O_DIRECTORY | constants.O_NOFOLLOW;
 
@@ -18,7 +19,7 @@ export async function inHeldFolder<Result>(
   const folder = await open(parent, OPEN_FOLDER);
   const held = `/proc/self/fd/${folder.fd}`;
   try {
-    if ((await readlink(held)) !== parent) {
+    if (!(await liesAt(folder, parent))) {
       throw Object.assign(new Error(`ENOENT: no such folder, open '${parent}'`), { code: 'ENOENT' });
     }
     return await act(path.join(held, path.basename(realPath)));
@@ -28,6 +29,11 @@ export async function inHeldFolder<Result>(
   } finally {
     await folder.close();
   }
+}
+
+/** Only Linux tells. On a memory stick, it spells each name like whoever has used it first. */
+export async function liesAt({ fd }: FileHandle, place: string): Promise<boolean> {
+  return foldPath(await readlink(`/proc/self/fd/${fd}`)) === foldPath(place);
 }
 
 /** For when another program puts something into a folder that is being emptied. */

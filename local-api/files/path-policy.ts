@@ -137,6 +137,11 @@ function getWorkspaceDisplayNameKey(name: string): string {
   return name.normalize('NFC').replaceAll(DISPLAY_SPACE, ' ');
 }
 
+/** The same for all spellings that some drives take for one name: in any letter case, and with both ways to write "é". */
+export function foldPath(place: string): string {
+  return place.normalize('NFC').toLowerCase();
+}
+
 export function joinRelativePath(parent: string, name: string): string {
   return parent ? `${parent}/${name}` : name;
 }

@@ -5,6 +5,7 @@ import { allowMissing } from '../files/allow-missing.ts';
 import { explained, explainedFailure } from '../files/explained-failure.ts';
 import { inHeldFolder, removeHeld } from '../files/held-folder.ts';
 import {
+  foldPath,
   isSameOrInsidePath,
   joinRelativePath,
   normalizeEntryPath,
@@ -122,13 +123,9 @@ async function changePath(from: string, to: string, failure: string): Promise<vo
   });
 }
 
-/**
- * Where letter case does not count, "README.md" is taken by the very "readme.md" that is to be called so. The same goes for
- * the two ways to write "é".
- */
+/** Where letter case does not count, "README.md" is taken by the very "readme.md" that is to be called so. */
 async function isSameEntry(from: string, to: string): Promise<boolean> {
-  const fold = (place: string) => place.normalize('NFC').toLowerCase();
-  if (fold(from) !== fold(to)) return false;
+  if (foldPath(from) !== foldPath(to)) return false;
   const identify = async (place: string) => {
     const status = await lstat(place, { bigint: true }).catch(allowMissing);
     return status && createFileSystemIdentity(status, place);
