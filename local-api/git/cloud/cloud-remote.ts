@@ -123,15 +123,16 @@ export async function removeOwnCloudRemote(rootPath: string, operation: CloudRem
 /** Of a branch: what it has followed before the cloud. */
 const FORMER_UPSTREAM = 'marrovekformerupstream';
 
-/** From now on the branch is pulled from the cloud and pushed there. */
+/** From now on the branch is pulled from the cloud and pushed there. A look at a publishing that was cut off also ends it. */
 export async function followCloudMain(rootPath: string, branch: string, remoteHead: string): Promise<void> {
+  const change = (...args: readonly string[]) => changeGit(rootPath, args, { isUnasked: true });
   const cloudMain = `refs/remotes/${CLOUD_REMOTE_NAME}/main`;
   const former = await findUpstreamOf(rootPath, branch);
   if (former && former !== cloudMain) {
-    await changeGit(rootPath, ['config', '--local', `branch.${branch}.${FORMER_UPSTREAM}`, former]);
+    await change('config', '--local', `branch.${branch}.${FORMER_UPSTREAM}`, former);
   }
-  await changeGit(rootPath, ['update-ref', cloudMain, remoteHead]);
-  await changeGit(rootPath, ['branch', `--set-upstream-to=${cloudMain}`, branch]);
+  await change('update-ref', cloudMain, remoteHead);
+  await change('branch', `--set-upstream-to=${cloudMain}`, branch);
 }
 
 /** Once the remote is gone, its branches follow again what they did before, as far as that is still there. */

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { EndedAttemptState } from '#shared/cloud/cloud-publishing.ts';
 import { createPublishError } from '#shared/cloud/publish-error.ts';
+import { UNASKED } from '../ask-git.ts';
 import { execGit } from '../git-command.ts';
 import type { CloudPushAttempt } from './publish-journal.ts';
 
 /** The commit that a branch holds now; never that of a tag with the same name. */
 export async function resolveSourceBranchCommit(rootPath: string, branch: string): Promise<string> {
   const args = ['rev-parse', '--verify', `refs/heads/${branch}^{commit}`];
-  const { stdout } = await execGit(rootPath, args, { optionalLocks: false }).catch((error: unknown) => {
+  const { stdout } = await execGit(rootPath, args, UNASKED).catch((error: unknown) => {
     throw createPublishError('SOURCE_MISSING', `Source branch '${branch}' is unavailable.`, false, error);
   });
   return stdout.trim();

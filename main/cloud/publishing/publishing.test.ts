@@ -253,6 +253,32 @@ test('damaged records of what was begun earlier stop nobody who begins anew', as
   expect(leftovers()).toEqual(names.map((name) => `${name}.damaged`));
 });
 
+test.each([
+  ['empty', 10],
+  ['published', 12],
+])(
+  'looking at a publishing that has stopped (%s) runs nothing that the folder names',
+  async (project, lastChange) => {
+    await startLife(lastChange).start();
+    const harm = path.join(home, 'harm');
+    writeFileSync(path.join(root, '.git/hooks/reference-transaction'), `#!/bin/sh\ntouch ${harm}`, {
+      mode: 0o755,
+    });
+    // Whatever is missing would come from there.
+    const settings = {
+      'core.repositoryFormatVersion': '1',
+      'extensions.partialClone': 'origin',
+      'protocol.ext.allow': 'always',
+      'remote.origin.url': `ext::sh -c touch% ${harm}`,
+    };
+    for (const [key, value] of Object.entries(settings)) await git('config', key, value);
+    writeFileSync(path.join(root, '.git/HEAD'), 'ref: refs/heads/other\n');
+    writeFileSync(path.join(root, '.git/refs/heads/work'), `${'1'.repeat(40)}\n`);
+    expect(await startLife().getState(folder)).toMatchObject({ state: { project } });
+    expect(existsSync(harm)).toBe(false);
+  },
+);
+
 test('a project to which its user has pushed after publishing stopped is published', async () => {
   cloud.fail({ call: 'git-upload-pack', status: 500 });
   expect(await startLife().start()).toMatchObject({ ok: false, error: { code: 'REMOTE_CONFIG_FAILED' } });
