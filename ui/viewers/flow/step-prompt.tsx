@@ -38,7 +38,6 @@ export function StepPrompt({ text, label, placeholder, isReadOnly, onChange }: S
       ref={field}
       className="flow-prompt"
       rows={1}
-      dir="auto"
       defaultValue={firstText}
       placeholder={placeholder}
       aria-label={label}
