@@ -14,7 +14,12 @@ export async function isEndlessPicture(url: string): Promise<boolean> {
   const file = await fetch(url)
     .then((response) => response.arrayBuffer())
     .catch(() => new ArrayBuffer()); // whoever shows the picture hears of it
-  return unfoldsWithoutEnd(decodePicture(new Uint8Array(file)));
+  return isEndlessSvg(new Uint8Array(file));
+}
+
+/** The same for a file that has been read. */
+export function isEndlessSvg(file: Uint8Array<ArrayBuffer>): boolean {
+  return unfoldsWithoutEnd(decodePicture(file));
 }
 
 /** The same for the pictures within another one, or within a theme's style sheet, as the main process has written it. */

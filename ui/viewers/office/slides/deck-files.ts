@@ -1,5 +1,7 @@
 import type { MediaResolver, PptxFiles } from '@aiden0z/pptx-renderer';
+import { isEndlessSvg } from '../../../core/endless-picture.ts';
 import type { CheckedPresentation } from '../load-preview.ts';
+import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { readOfficeEntry } from '../packages/office-package.ts';
 
 /**
@@ -103,8 +105,10 @@ function createMediaResolver(
       const mediaPath = `ppt/media/${decodePath(target.replace(/^.*media\//s, ''))}`;
       const entry = media.get(mediaPath);
       if (!entry) return undefined;
-      // What has an address is read no more.
-      return { mediaPath, data: mediaUrls.has(mediaPath) ? EMPTY : await readOfficeEntry(archive, entry) };
+      if (mediaUrls.has(mediaPath)) return { mediaPath, data: EMPTY }; // it is read no more
+      const data = await readOfficeEntry(archive, entry);
+      const isEndless = /\.svg$/i.test(mediaPath) && isEndlessSvg(data);
+      return { mediaPath, data: isEndless ? new TextEncoder().encode(MISSING_PICTURE) : data };
     },
   };
 }

@@ -1,11 +1,13 @@
 import JSZip from 'jszip';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { ENDLESS_PICTURE } from '../../../fixtures/endless-picture.ts';
 import { makePictureShape, makePresentation, makeTextShape } from '../../../fixtures/presentation.ts';
 import { render } from '../../../fixtures/render.tsx';
 import { packWorkbook } from '../../../fixtures/workbook.ts';
 import { loadOfficePreview, type CheckedPresentation } from '../load-preview.ts';
 import '../office-viewer.css';
+import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { PptxPresentationPreview } from './slides-preview.tsx';
 
 /** Takes the way of a file: it is fetched and checked. */
@@ -133,6 +135,20 @@ test('a slide of groups within groups, which would crash the window, says that i
     ]),
   );
   await vi.waitFor(() => expect(document.body.innerText).toContain('too many shapes'));
+});
+
+test('a sign stands in place of a picture that would stop the window', async () => {
+  const pictures = { endless: new Uint8Array() };
+  const archive = await JSZip.loadAsync(
+    await makePresentation([{ shapes: makePictureShape('endless'), pictures }]),
+  );
+  const relations = 'ppt/slides/_rels/slide1.xml.rels';
+  const related = await archive.file(relations)!.async('string');
+  archive.file(relations, related.replace('.png', '.svg'));
+  archive.file('ppt/media/0-endless.svg', ENDLESS_PICTURE);
+  const { find } = await show(await archive.generateAsync({ type: 'arraybuffer' }));
+  const picture = await vi.waitUntil(() => find('.office-slide img[src]') as HTMLImageElement | null);
+  expect(await (await fetch(picture.src)).text()).toBe(MISSING_PICTURE);
 });
 
 test('a presentation is known by its own parts, not by those of a workbook that lies in it', async () => {

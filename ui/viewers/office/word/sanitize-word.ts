@@ -1,4 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
+import { hasEndlessPicture } from '../../../core/endless-picture.ts';
 
 /** On links to the web and to mail addresses, which do nothing by themselves. */
 export const CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE = 'data-marrovek-docx-external-href';
@@ -98,7 +99,8 @@ export function classifyDocxLink(raw: string): DocxLinkPolicy {
 
 function isSafeDocxResourceUrl(raw: string): boolean {
   const value = raw.trim();
-  return SAFE_RESOURCE.test(value) && !CONTROL_CHARACTER.test(value);
+  if (!SAFE_RESOURCE.test(value) || CONTROL_CHARACTER.test(value)) return false;
+  return !hasEndlessPicture(`"${value.replaceAll('"', '')}"`); // its type may be anything
 }
 
 const UNSAFE_CSS =
@@ -110,10 +112,9 @@ function containsUnsafeDocxCss(css: string): boolean {
   // What looks like a comment may stand in a text: it is judged too.
   const text = resolveEscapes(css);
   if (UNSAFE_CSS.test(text)) return true;
-  return [...text.matchAll(/url\s*\(\s*["']?/gi)].some(({ index, 0: start }) => {
-    const from = index + start.length;
-    return !isSafeDocxResourceUrl(text.slice(from, from + 64).replace(/["')].*/s, ''));
-  });
+  return [...text.matchAll(/url\s*\(\s*["']?([^"')]*)/gi)].some(
+    ([, address = '']) => !isSafeDocxResourceUrl(address),
+  );
 }
 
 /** Letters may be written as numbers: `\75 rl(` loads like `url(`. */

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import contract from '../../../fixtures/contract.docx?url';
+import { ENDLESS_PICTURE } from '../../../fixtures/endless-picture.ts';
 import { render } from '../../../fixtures/render.tsx';
 import { makeWordDocument } from '../../../fixtures/word-document.ts';
 import '../office-viewer.css';
+import { MISSING_PICTURE } from '../packages/missing-picture.ts';
 import { WordDocumentPreview } from './word-preview.tsx';
 import type { WordPreviewZoom } from './word-zoom.ts';
 
@@ -156,10 +158,11 @@ test('a document of a single page has its styles', async () => {
   expect(getComputedStyle(root.querySelector('section span')!).fontSize).toBe('40px');
 });
 
+const FORMATS = 'http://schemas.openxmlformats.org';
+const drawing = (content: string, wrap = '') =>
+  `<w:p><w:r><w:drawing><wp:inline xmlns:wp="${FORMATS}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="900000"/>${wrap}<a:graphic xmlns:a="${FORMATS}/drawingml/2006/main"><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
+
 test('a document shows with pictures in two forms, and a sign stands where one or a chart is missing', async () => {
-  const FORMATS = 'http://schemas.openxmlformats.org';
-  const drawing = (content: string, wrap = '') =>
-    `<w:p><w:r><w:drawing><wp:inline xmlns:wp="${FORMATS}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="900000"/>${wrap}<a:graphic xmlns:a="${FORMATS}/drawingml/2006/main"><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
   const fill = '<pic:blipFill><a:blip/></pic:blipFill>';
   const twice = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><mc:AlternateContent><mc:Choice Requires="own">${fill}</mc:Choice><mc:Fallback>${fill}</mc:Fallback></mc:AlternateContent><pic:spPr/></pic:pic>`;
   const { root, pages } = await show(
@@ -171,6 +174,18 @@ test('a document shows with pictures in two forms, and a sign stands where one o
   const signs = [...root.querySelectorAll('img')];
   await Promise.all(signs.map(async (sign) => sign.decode()));
   expect(signs.map(({ width }) => width)).toEqual([94, 94, 94]);
+});
+
+test('a sign stands in place of a picture that would stop the window', async () => {
+  const picture = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><pic:blipFill><a:blip xmlns:r="${RELATIONS}" r:embed="endless"/></pic:blipFill><pic:spPr/></pic:pic>`;
+  const { root } = await show(
+    await makeWordDocument(drawing(picture), {
+      '[Content_Types].xml': `<Types xmlns="${FORMATS}/package/2006/content-types"><Default Extension="svg" ContentType="image/svg+xml;of=&quot;me"/></Types>`,
+      'word/_rels/document.xml.rels': `<Relationships xmlns="${FORMATS}/package/2006/relationships"><Relationship Id="endless" Type="${RELATIONS}/image" Target="endless.svg"/></Relationships>`,
+      'word/endless.svg': ENDLESS_PICTURE,
+    }),
+  );
+  expect(root.querySelector('img')!.src).toContain(encodeURIComponent(MISSING_PICTURE));
 });
 
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
