@@ -51,9 +51,9 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
   >;
   for (const [name, text] of texts) {
     const [place] = PLACES.find(([, pattern]) => pattern.test(name)) ?? [];
-    if (place) sorted[place].set(name, disarmBubbles(disarmColours(text)));
+    if (place) sorted[place].set(name, disarmBubbles(disarmStyles(text)));
   }
-  const readText = (name: string): string => disarmColours(texts.get(name) ?? '');
+  const readText = (name: string): string => disarmStyles(texts.get(name) ?? '');
   return {
     ...sorted,
     contentTypes: '',
@@ -65,14 +65,16 @@ function sortTexts(texts: ReadonlyMap<string, string>) {
 
 /** It ends before the next tag: an open quote in a comment must not reach into the colour behind it. */
 const COLOUR_TAG = /<(?:[^\s<>/:]+:)?(?:srgbClr|sysClr)\b(?:"[^"<]*"|'[^'<]*'|[^"'<>])*/g;
+/** An attribute has only those that are written in this way. */
+const LINE_END = /&#(?:0*1[03]|x0*[ad]);/gi;
 
 /**
  * A colour goes into a style as it is written. None may bring an address with it, or come out of an entity: the format
- * allows no document types.
+ * allows no document types. The name of a font stands there in quotation marks, which a line end would close.
  */
-function disarmColours(text: string): string {
+function disarmStyles(text: string): string {
   if (text.includes('<!DOCTYPE')) return '';
-  return text.replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, ''));
+  return text.replace(LINE_END, '\n').replace(COLOUR_TAG, (tag) => tag.replace(/[(&]/g, ''));
 }
 
 /**

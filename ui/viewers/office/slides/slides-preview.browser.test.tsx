@@ -158,14 +158,9 @@ test('a presentation is known by its own parts, not by those of a workbook that 
   await showsSlide('Sales');
 });
 
-test('the name of a bubble in a chart is a text, also when it looks like HTML', async () => {
+/** Shows a chart, and points at all places of it until `isSeen`. */
+async function pointAtChart(chart: string, isSeen: (slide: HTMLElement) => boolean): Promise<HTMLElement> {
   const kind = 'http://schemas.openxmlformats.org/drawingml/2006/chart';
-  const name = '&lt;i>one &#60;i>two <![CDATA[<i>three]]> &lt;<!-- -->i>four';
-  const values = ['xVal', 'yVal', 'bubbleSize'].map(
-    (each) => `<c:${each}><c:numLit><c:pt idx="0"><c:v>5</c:v></c:pt></c:numLit></c:${each}>`,
-  );
-  const series = `<c:ser><c:tx><c:v>${name}</c:v></c:tx>${values.join('')}</c:ser>`;
-  const chart = `<c:chartSpace xmlns:c="${kind}"><c:chart><c:plotArea><c:bubbleChart>${series}</c:bubbleChart></c:plotArea></c:chart></c:chartSpace>`;
   const shapes = `<p:graphicFrame><p:xfrm><a:off x="0" y="0"/><a:ext cx="9144000" cy="5143500"/></p:xfrm><a:graphic><a:graphicData uri="${kind}"><c:chart xmlns:c="${kind}" r:id="chart"/></a:graphicData></a:graphic></p:graphicFrame>`;
   const archive = await JSZip.loadAsync(
     await makePresentation([{ shapes, outside: { chart: ['chart', '../charts/chart1.xml'] } }]),
@@ -173,20 +168,46 @@ test('the name of a bubble in a chart is a text, also when it looks like HTML', 
   const relations = 'ppt/slides/_rels/slide1.xml.rels';
   const related = await archive.file(relations)!.async('string');
   archive.file(relations, related.replace(' TargetMode="External"', ''));
-  archive.file('ppt/charts/chart1.xml', chart);
+  archive.file(
+    'ppt/charts/chart1.xml',
+    `<c:chartSpace xmlns:c="${kind}" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><c:chart>${chart}</c:chart></c:chartSpace>`,
+  );
   const { find } = await show(await archive.generateAsync({ type: 'arraybuffer' }));
-
   const canvas = await vi.waitUntil(() => find('.office-slide canvas'));
   const { left, top, width, height } = canvas.getBoundingClientRect();
-  await vi.waitFor(() => {
+  await vi.waitUntil(() => {
     for (let step = 0; step < 400; step += 1) {
       const clientX = left + (width * (step % 20)) / 20;
       const clientY = top + (height * Math.floor(step / 20)) / 20;
       canvas.dispatchEvent(new MouseEvent('mousemove', { clientX, clientY, bubbles: true }));
     }
-    expect(find('.office-slide').textContent).toContain('size: 5');
+    return isSeen(find('.office-slide'));
   });
-  expect(find('.office-slide').textContent.replaceAll('\u2060', '')).toContain(
-    '<i>one <i>two <i>three <i>four',
+  return find('.office-slide');
+}
+
+const makeValues = (name: string): string =>
+  `<c:${name}><c:numLit><c:pt idx="0"><c:v>5</c:v></c:pt></c:numLit></c:${name}>`;
+
+test('the name of a bubble in a chart is a text, also when it looks like HTML', async () => {
+  const name = '&lt;i>one &#60;i>two <![CDATA[<i>three]]> &lt;<!-- -->i>four';
+  const values = ['xVal', 'yVal', 'bubbleSize'].map(makeValues);
+  const series = `<c:ser><c:tx><c:v>${name}</c:v></c:tx>${values.join('')}</c:ser>`;
+  const slide = await pointAtChart(
+    `<c:plotArea><c:bubbleChart>${series}</c:bubbleChart></c:plotArea>`,
+    ({ textContent }) => textContent.includes('size: 5'),
   );
+  expect(slide.textContent.replaceAll('\u2060', '')).toContain('<i>one <i>two <i>three <i>four');
+});
+
+test('whoever points at a chart fetches nothing that the name of a font holds', async () => {
+  const spy = new URL('/spy-font.png', location.href).href;
+  const font = `<a:latin typeface="Arial&#10;;background:url(${spy});x:"/>`;
+  const legend = `<c:legend><c:txPr><a:p><a:pPr><a:defRPr>${font}</a:defRPr></a:pPr></a:p></c:txPr></c:legend>`;
+  const series = `<c:ser><c:tx><c:v>Beans</c:v></c:tx>${makeValues('cat')}${makeValues('val')}</c:ser>`;
+  const slide = await pointAtChart(
+    `<c:plotArea><c:barChart>${series}</c:barChart></c:plotArea>${legend}`,
+    ({ textContent }) => textContent.includes('Beans5'),
+  );
+  expect(slide.innerHTML).not.toContain('background: url');
 });
