@@ -61,6 +61,7 @@ async function draw(
   // It may change what it reads.
   const model = await parse(bytes.slice(0)).catch(async () => parse(await takeKnownPictures(bytes)));
   await answerWindow(signal);
+  loadPicturesOnce(model);
   completeWordXml(model);
   const { body } = model.documentPart;
   const isDivided = hasPageMarks(body);
@@ -86,6 +87,18 @@ async function draw(
   showMissingPictures(content);
   const defaultTabStop = Number.parseFloat(model.settingsPart?.settings?.defaultTabStop ?? '') || 36;
   return { content, fonts, sections, tabStops, defaultTabStop, isDivided };
+}
+
+/** A letterhead stands on hundreds of pages. */
+function loadPicturesOnce(model: WordModel): void {
+  const load = model.loadDocumentImage.bind(model);
+  const addresses = new Map<string | null, Promise<string | null>>();
+  model.loadDocumentImage = (id, part) => {
+    const path = model.getPathById(part ?? model.documentPart, id);
+    const address = addresses.get(path) ?? load(id, part);
+    addresses.set(path, address);
+    return address;
+  };
 }
 
 /** Between two steps that take long in a book. */

@@ -99,8 +99,10 @@ export function classifyDocxLink(raw: string): DocxLinkPolicy {
 
 function isSafeDocxResourceUrl(raw: string): boolean {
   const value = raw.trim();
-  if (!SAFE_RESOURCE.test(value) || CONTROL_CHARACTER.test(value)) return false;
-  return !hasEndlessPicture(`"${value.replaceAll('"', '')}"`); // its type may be anything
+  const start = value.slice(0, 64); // the rest is megabytes of a picture that may stand on each page
+  if (!SAFE_RESOURCE.test(start) || CONTROL_CHARACTER.test(start)) return false;
+  if (!/^data:image\/svg/i.test(start)) return true;
+  return !hasEndlessPicture(`"${value.replaceAll('"', '')}"`); // its type may have such marks, too
 }
 
 const UNSAFE_CSS =

@@ -176,16 +176,26 @@ test('a document shows with pictures in two forms, and a sign stands where one o
   expect(signs.map(({ width }) => width)).toEqual([94, 94, 94]);
 });
 
+/** A document with one picture, and that in several places. */
+function makePictures(content: string, kind: string, places = 1) {
+  const picture = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><pic:blipFill><a:blip xmlns:r="${RELATIONS}" r:embed="picture"/></pic:blipFill><pic:spPr/></pic:pic>`;
+  return makeWordDocument(`${drawing(picture).repeat(places)}<w:sectPr>${PAPER}</w:sectPr>`, {
+    '[Content_Types].xml': `<Types xmlns="${FORMATS}/package/2006/content-types"><Default Extension="svg" ContentType="${kind}"/></Types>`,
+    'word/_rels/document.xml.rels': `<Relationships xmlns="${FORMATS}/package/2006/relationships"><Relationship Id="picture" Type="${RELATIONS}/image" Target="picture.svg"/></Relationships>`,
+    'word/picture.svg': content,
+  });
+}
+
 test('a sign stands in place of a picture that would stop the window', async () => {
-  const picture = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><pic:blipFill><a:blip xmlns:r="${RELATIONS}" r:embed="endless"/></pic:blipFill><pic:spPr/></pic:pic>`;
-  const { root } = await show(
-    await makeWordDocument(drawing(picture), {
-      '[Content_Types].xml': `<Types xmlns="${FORMATS}/package/2006/content-types"><Default Extension="svg" ContentType="image/svg+xml;of=&quot;me"/></Types>`,
-      'word/_rels/document.xml.rels': `<Relationships xmlns="${FORMATS}/package/2006/relationships"><Relationship Id="endless" Type="${RELATIONS}/image" Target="endless.svg"/></Relationships>`,
-      'word/endless.svg': ENDLESS_PICTURE,
-    }),
-  );
+  const { root } = await show(await makePictures(ENDLESS_PICTURE, 'image/svg+xml;of=&quot;me'));
   expect(root.querySelector('img')!.src).toContain(encodeURIComponent(MISSING_PICTURE));
+});
+
+test('a letterhead is read once, however many pages have it', async () => {
+  const read = vi.spyOn(FileReader.prototype, 'readAsDataURL');
+  const { root } = await show(await makePictures(MISSING_PICTURE, 'image/svg+xml', 3));
+  expect(root.querySelectorAll('img[src*="base64"]')).toHaveLength(3);
+  expect(read).toHaveBeenCalledOnce();
 });
 
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
