@@ -98,6 +98,14 @@ test('a page in UTF-8 that a text has CR LF in keeps its places', () => {
   ).toBe('a');
 });
 
+test('an element that a program indents is found again', () => {
+  const [target] = parseHtmlSource('<p>a</p>', 'a.html').targets.values();
+  const { changes, state } = EditorState.create({ doc: '<p>a</p>' }).update({
+    changes: { from: 0, insert: '  ' },
+  });
+  expect(readHtmlTarget(target!, changes, state).opening).toBe('<p>');
+});
+
 test.each([
   ['site/page.html', 'site/image-1.png', null, 'image-1.png'],
   ['site/page.html', 'site/image-1.png', 'sub/', '../image-1.png'],

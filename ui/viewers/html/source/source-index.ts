@@ -179,8 +179,8 @@ export function currentTarget(
   changes: ChangeDesc | null,
   { doc }: EditorState,
 ): CurrentTarget {
-  // What is put right at an edge belongs to the text between the tags.
-  const start = changes?.mapPos(target.start, -1) ?? target.start;
+  // What is put right before the element is not part of it; at the other edges it belongs to the text between the tags.
+  const start = changes?.mapPos(target.start, 1) ?? target.start;
   const openEnd = changes?.mapPos(target.openEnd, -1) ?? target.openEnd;
   const textEnd = target.textEnd === null ? null : (changes?.mapPos(target.textEnd, 1) ?? target.textEnd);
   if (openEnd - start > MAX_OPENING_TAG) throw new Error('unsupported');
