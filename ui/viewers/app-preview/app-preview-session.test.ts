@@ -44,6 +44,16 @@ test('an app that was stopped while it started stays so, and a refusal is no err
   expect(stopped.getState().status).toBe('stopped');
 });
 
+test('an app that runs is still shown so when its user refuses to start it anew', async () => {
+  const start = vi.fn(async () => state(1, 1, 'running'));
+  const { session } = open(start);
+  await vi.waitFor(() => expect(session.getState().status).toBe('running'));
+  start.mockRejectedValue(new Error('App preview was cancelled.'));
+  session.run();
+  expect(session.getState().status).toBe('starting');
+  await vi.waitFor(() => expect(session.getState().status).toBe('running'));
+});
+
 test('an app that is started again while it still stops is shown as it starts', async () => {
   const { session } = open(() => new Promise(() => {}));
   const stopping = session.stop();

@@ -65,8 +65,9 @@ export function createAppPreviewSession(apps: AppPreviewController | null, path:
     } catch (error) {
       if (own !== request) return;
       const detail = describeError(error);
-      // The user has said no to the question whether it may run.
-      if (/cancel/i.test(detail)) store.set({ status: 'stopped', error: null });
+      // The user has said no to the question whether it may run. If it runs already, it still does.
+      const isRunning = store.getState().runtime?.status === 'running';
+      if (/cancel/i.test(detail)) store.set({ status: isRunning ? 'running' : 'stopped', error: null });
       else {
         store.set({ status: 'error', error: { code: 'start-failed', detail } });
         await refreshLogs();
