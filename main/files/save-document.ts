@@ -24,6 +24,8 @@ export async function saveDocument(
     if (codeOf(error) !== 'WORKSPACE_VERSION_CONFLICT') return classifyWorkspaceWriteFailure(error);
   }
   const { content, version, readOnly } = await readWorkspaceTextFile(rootPath, relativePath);
+  // Another program has written the same text once more, or has taken its own back: nothing is in the way.
+  if (version === edited.expectedVersion) return saveDocument(rootPath, relativePath, edited);
   if (content !== null) return { ok: false, kind: 'conflict', content, version };
   // The page takes over what a conflict holds, and would lose the user's text to something that is none.
   return classifyWorkspaceWriteFailure(

@@ -1,5 +1,7 @@
+import { closeSync, openSync, writeSync } from 'node:fs';
 import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getWorkspaceFileVersion } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -96,6 +98,20 @@ test('a change of the version that was edited leaves the rest of the file as it 
   const edit = { replaced: Buffer.from(text), text: edited };
   expect(followers.absorb).toHaveBeenCalledWith(rootPath, 'a.md', edit);
   expect(await save({ path: 'a.md', content: change })).toMatchObject({ ok: false, kind: 'io' });
+});
+
+test('a program that writes the same text once more is in the way of no save', async () => {
+  const file = openSync(path.join(rootPath, 'a.md'), 'r+');
+  let isAnswered = false;
+  const saving = save({ path: 'a.md', content: 'new', expectedVersion: versionOf('old') });
+  void saving.finally(() => (isAnswered = true));
+  while (!isAnswered) {
+    writeSync(file, 'old', 0);
+    await nextTurn();
+  }
+  closeSync(file);
+  expect(await saving).toMatchObject({ ok: true });
+  expect(await readFile(path.join(rootPath, 'a.md'), 'utf8')).toBe('new');
 });
 
 test('a save that is on disk has succeeded, whoever could not be told of it', async () => {
