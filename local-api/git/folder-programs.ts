@@ -35,15 +35,15 @@ const NO_PROGRAM = /^\s*(?:true|false|yes|no|on|off|\d+)?\s*$/i;
 
 const LIST_SETTINGS = ['config', '--list', '--show-scope', '-z'];
 
-/** As the user has made them, and as the folder's own configuration has them, by their keys. */
+/** As the user has made them, by their keys, and as the folder's own configuration has them, where git may heed several. */
 function readSettings(list: string) {
   const ofUser = new Map<string, string>();
-  const ofFolder = new Map<string, string>();
+  const ofFolder: (readonly [key: string, value: string])[] = [];
   const records = list.split('\0').values();
   for (const scope of records) {
     const [, key = '', value = 'true'] = /^([^\n]*)(?:\n(.*))?$/s.exec(records.next().value ?? '') ?? [];
-    const isOfFolder = scope === 'local' || scope === 'worktree';
-    (isOfFolder ? ofFolder : ofUser).set(key, value);
+    if (scope === 'local' || scope === 'worktree') ofFolder.push([key, value]);
+    else ofUser.set(key, value);
   }
   return { ofUser, ofFolder };
 }
@@ -58,7 +58,7 @@ export async function withoutFolderPrograms(
 ): Promise<readonly string[]> {
   const list = await execGit(rootPath, LIST_SETTINGS, { ...UNASKED, signal });
   const { ofUser, ofFolder } = readSettings(list.stdout);
-  return [...ofFolder.keys()].flatMap((key) => {
+  return [...new Map(ofFolder).keys()].flatMap((key) => {
     const isOfLfs = LFS_SETTING.test(key);
     if (!isOfLfs && !FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];
     // Git would read such a name only up to there, and the program would stay.
@@ -75,12 +75,12 @@ export async function listFolderPrograms(
   purpose: keyof typeof PROGRAMS,
 ): Promise<readonly string[]> {
   const { ofUser, ofFolder } = readSettings(await askGit(rootPath, LIST_SETTINGS));
-  const own = [...ofFolder].filter(
+  const own = ofFolder.filter(
     ([key, value]) => value !== ofUser.get(key) && PROGRAMS[purpose].some((setting) => setting.test(key)),
   );
   const commands = own.map(([, command]) => command).filter((command) => !NO_PROGRAM.test(command));
   if (purpose !== 'looking') return commands;
-  const hook = await findLookingHook(rootPath, ofFolder.get('core.hookspath'));
+  const hook = await findLookingHook(rootPath, new Map(ofFolder).get('core.hookspath'));
   const submodules = await listSubmodules(rootPath);
   const inner = await Promise.all(submodules.map((folder) => listFolderPrograms(folder, purpose)));
   return [...new Set([...commands, ...hook, ...inner.flat()])];

@@ -153,9 +153,15 @@ test('nothing runs because the application seems to have been killed in the midd
   expect(existsSync(harm)).toBe(true);
 });
 
-test.each(['filter.a.b.smudge', 'merge.evil.driver'])(
+test.each(['filter.a.b.smudge', 'merge.evil.driver', 'credential.helper'])(
   'nothing that %s names runs because a stash seems to have been cut off by a power cut',
   async (setting) => {
+    const userConfig = path.join(makeTestFolder(), 'config');
+    const helper = '!echo username=a; echo password=b; true';
+    const askForPassword = 'echo url=https://a.example | git credential fill >&2; cat'; // as Git LFS does
+    git('config', '--file', userConfig, 'credential.helper', helper);
+    git('config', '--file', userConfig, 'filter.a.b.smudge', askForPassword);
+    vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
     createRepository();
     const write = (name: string, text: string) => writeFileSync(path.join(root, name), text);
     write('notes', 'text\n\n\nput aside');
@@ -166,7 +172,10 @@ test.each(['filter.a.b.smudge', 'merge.evil.driver'])(
     git('add', '--all');
     git('commit', '--quiet', '-m', 'Second');
     rmSync(path.join(root, 'gone'));
-    git('config', setting, `touch ${harm}; cat`);
+    const program = `touch ${harm}; cat`;
+    // The empty one has git forget the user's own, and it asks all that follow.
+    const values = setting === 'credential.helper' ? ['', `!${program}`, helper] : [program];
+    for (const value of values) git('config', '--add', setting, value);
     mkdirSync(path.join(root, '.git/marrovek'));
     write('.git/marrovek/putting-aside', ' aside');
     await recoverHalfStash((await resolveGitRepositoryIdentity(root)) as GitRepository);
@@ -177,6 +186,7 @@ test.each(['filter.a.b.smudge', 'merge.evil.driver'])(
     } catch {
       // Without a driver, the texts do not fit together.
     }
+    vi.unstubAllEnvs();
     expect(existsSync(harm)).toBe(true);
   },
 );
