@@ -178,7 +178,7 @@ test.each(['filter.a.b.smudge', 'merge.evil.driver', 'credential.helper'])(
     for (const value of values) git('config', '--add', setting, value);
     mkdirSync(path.join(root, '.git/marrovek'));
     write('.git/marrovek/putting-aside', ' aside');
-    await recoverHalfStash((await resolveGitRepositoryIdentity(root)) as GitRepository);
+    await recoverHalfStash((await resolveGitRepositoryIdentity(root)) as GitRepository, false);
     expect(existsSync(harm)).toBe(false);
     git('checkout-index', '--all', '--force');
     try {
@@ -304,7 +304,7 @@ test.runIf(process.platform !== 'win32')("nobody waits for a pipe among git's ow
     execFileSync('mkfifo', [pipe]);
   }
   const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
-  await recoverHalfStash(repository);
+  await recoverHalfStash(repository, false);
   expect(await readGitOperationState(repository.gitDir)).toBe(null);
   const topLevel = makeTestFolder();
   execFileSync('mkfifo', [path.join(topLevel, '.git')]);

@@ -40,9 +40,9 @@ export interface RepositoryChanges {
   readStatus(rootPath: string, signal: AbortSignal): Promise<WorkspaceGitStatus>;
   /**
    * Once for each folder: the application, or the computer, may have ended in the middle of a change. Text that a pull has
-   * put aside comes back as the repository's own filters want it, so only where the user has ever pulled.
+   * put aside comes back as the repository's own filters want it, so only where the user has ever talked with a remote.
    */
-  recover(rootPath: string, mayHavePulled: boolean): Promise<void>;
+  recover(rootPath: string, isTrusted: boolean): Promise<void>;
   /** Completes when no change is left halfway, or when one goes on without end. */
   quit(): Promise<void>;
 }
@@ -94,15 +94,15 @@ export function createRepositoryChanges(coordinator: GitOperationCoordinator): R
     return coordinator.tryRunAll(keys, () => change(repository));
   }
 
-  async function recover(rootPath: string, mayHavePulled: boolean): Promise<void> {
+  async function recover(rootPath: string, isTrusted: boolean): Promise<void> {
     if (recovered.has(rootPath)) return;
     recovered.add(rootPath);
     const repository = await resolveGitRepositoryIdentity(rootPath);
     if (!repository.repository) return;
     const recovering = async () => {
       await repairIndex(repository);
-      await recoverHalfStash(repository);
-      if (mayHavePulled) await recoverChangesAside(repository);
+      await recoverHalfStash(repository, isTrusted);
+      if (isTrusted) await recoverChangesAside(repository);
     };
     await run(rootPath, 'both', recovering).catch((error: unknown) => {
       console.warn('Unable to bring back what a pull had put aside:', error); // it is in the stash

@@ -427,7 +427,10 @@ test('a stash that cannot finish leaves the files as they were', async () => {
   expect(git('stash', 'list')).toBe('');
 });
 
-test('what a power cut has stopped halfway comes back with the next start', async () => {
+test('what a power cut has stopped halfway comes back with the next start, as the filters of the repository want it', async () => {
+  git('config', 'filter.turned.clean', 'tr a-y b-z');
+  git('config', 'filter.turned.smudge', 'tr b-z a-y');
+  write('.git/info/attributes', '* filter=turned');
   commit('a', 'b', 'c');
   for (const name of ['a', 'b', 'new']) write(name, 'mine');
   await stashWorkspaceGitChanges(root);
@@ -437,16 +440,16 @@ test('what a power cut has stopped halfway comes back with the next start', asyn
   const note = '.git/marrovek/putting-aside';
   write(note, ' MarroVek saved changes');
   const repository = (await resolveGitRepositoryIdentity(root)) as GitRepository;
-  await recoverHalfStash(repository);
+  await recoverHalfStash(repository, true);
   expect([read('a'), read('b'), read('c'), read('new')]).toEqual(['mine', 'mine', 'c', 'mine']);
   expect(git('stash', 'list')).toMatch(/^stash@\{0\}: .*: in the same moment$/);
 
   await stashWorkspaceGitChanges(root);
-  await recoverHalfStash(repository);
+  await recoverHalfStash(repository, true);
   expect(status()).toEqual([]);
   rmSync(path.join(root, 'a')); // by its owner, and the power went before git had put anything aside
   write(note, `${git('rev-parse', 'stash')} MarroVek saved changes`);
-  await recoverHalfStash(repository);
+  await recoverHalfStash(repository, true);
   expect(existsSync(path.join(root, 'a'))).toBe(false);
 });
 

@@ -29,19 +29,27 @@ export async function noteStash<Result>(
   }
 }
 
-/** Nobody has asked for it, so nothing runs that the folder names; where its files cannot do without, all stays. */
-export async function recoverHalfStash({ topLevel, gitDir }: GitRepository): Promise<void> {
+/**
+ * Nobody has asked for it, so in a folder that is not trusted nothing runs that it names; where its files cannot do
+ * without, all stays.
+ */
+export async function recoverHalfStash(
+  { topLevel, gitDir }: GitRepository,
+  isTrusted: boolean,
+): Promise<void> {
   const note = await readMark(noteIn(gitDir));
-  if (note === '' || (await listFolderPrograms(topLevel, 'writing')).length > 0) return;
+  if (note === '') return;
+  if (!isTrusted && (await listFolderPrograms(topLevel, 'writing')).length > 0) return;
   const [earlier] = note.split(' ', 1);
   const entry = await findStashEntry(topLevel, note.slice(note.indexOf(' ') + 1));
-  const change = (...args: string[]) => changeGit(topLevel, args, { isUnasked: true });
+  const options = { isUnasked: !isTrusted };
+  const change = (...args: string[]) => changeGit(topLevel, args, options);
   const missing = await listWithGit(topLevel, ['ls-files', '--deleted', '-z']);
   if (entry !== null && entry !== earlier && missing.length > 0) {
     await change('reset', '--quiet');
     await change('checkout-index', '--all', '--quiet').catch(() => {}); // fails for those that are there
     await change('stash', 'apply', '--quiet', entry);
-    await dropStash(topLevel, entry, { isUnasked: true });
+    await dropStash(topLevel, entry, options);
   }
   await rm(noteIn(gitDir), { force: true });
 }
