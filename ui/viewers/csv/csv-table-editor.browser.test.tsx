@@ -80,6 +80,15 @@ test('whoever writes in a cell writes on there while others sort the rows, the h
   expect(written()).toBe('id,name\n1,beanii213is\n3,leeks\n2,peas\n');
 });
 
+test('whoever has left a cell is not brought back into it when others change the table', async () => {
+  const port = open('id,name\n1,beans\n');
+  await userEvent.click(cell(1, 2));
+  (document.activeElement as HTMLElement).blur(); // as by a press on a text elsewhere
+  port.replaceContent('id,name\n0,peas\n1,beans\n');
+  await frames();
+  expect(document.activeElement).toBe(document.body);
+});
+
 test('whoever reads stays where they are when others move the uppermost row that is shown', async () => {
   const rows = Array.from({ length: 1000 }, (_, index) => `${index + 1},bed\n`);
   const port = open(`id,name\n${rows.join('')}`);

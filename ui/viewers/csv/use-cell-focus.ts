@@ -95,7 +95,8 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
   // Who writes in a cell that others take away must not write on in another one.
   const wrote = useRef<{ readonly epoch: number; readonly field: Element } | null>(null);
   useLayoutEffect(() => {
-    if (wrote.current && document.activeElement === document.body) {
+    // A field that is still there has been left by its writer.
+    if (wrote.current && !wrote.current.field.isConnected && document.activeElement === document.body) {
       const { field: earlier } = wrote.current;
       const field = place && findField(tableRef.current, place);
       if (field && earlier instanceof HTMLTextAreaElement) {
