@@ -67,8 +67,7 @@ export function markdownAiEditExtension(file: AiEditFile | null | undefined): Ex
     create: ({ doc }) => RangeSet.of(markLines(doc, pending), true),
     update(marked, transaction) {
       if (!transaction.docChanged) return marked;
-      const there = marked.update({ filter: (from) => !isLineDeleted(transaction, from) });
-      const kept = there.map(transaction.changes);
+      const kept = leaveOutDeletedLines(marked, transaction).map(transaction.changes);
       if (!transaction.annotation(externalDocumentUpdate)) return kept;
       // The news of a change can come before its text does.
       const placed = listHunks(kept);
@@ -166,14 +165,17 @@ function markLines(doc: Text, hunks: readonly AiEditHunk[]): readonly Range<Agen
   });
 }
 
-/** With its line break: its mark would otherwise move on to the next line, which nobody has changed. */
-function isLineDeleted({ startState, changes }: Transaction, position: number): boolean {
-  const { from, to } = startState.doc.lineAt(position);
-  let deleted = false;
+/** Those that go with their line breaks: their marks would otherwise move on to the next line, which nobody has changed. */
+function leaveOutDeletedLines(
+  marks: RangeSet<AgentMark>,
+  { startState: { doc }, changes }: Transaction,
+): RangeSet<AgentMark> {
+  let left = marks;
   changes.iterChangedRanges((start, end) => {
-    deleted ||= start <= from && end > to;
+    const filter = (from: number): boolean => from < start || end <= doc.lineAt(from).to;
+    left = left.update({ filter, filterFrom: start, filterTo: end });
   });
-  return deleted;
+  return left;
 }
 
 function listHunks(marks: RangeSet<AgentMark>): ReadonlySet<AiEditHunk | null> {
