@@ -40,6 +40,7 @@ test.each([
 ])(
   'what is typed into a document that is %s while the hooks of a commit go over it stands beside their text',
   async (_case, isLate) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     let file = { content: 'one\ntwo\n', version: '1' };
     const port = createTextStorage(file.content, async ({ content, baseVersion }) => {
       if (baseVersion !== file.version) return { ok: false, kind: 'conflict', ...file };
@@ -65,6 +66,7 @@ test.each([
     model.applyLocalEdits(model.revision, [edit], 'typing');
     session.reportRevision({ revision: model.revision, origin: 'local-edit' });
     await runHook('', '2');
+    await vi.advanceTimersByTimeAsync(60_000); // it also tests
     expect([file.content, model.readSnapshot().content]).toEqual(['', 'one typed\ntwo\n']);
     await runHook('one\ntwo;\n', '3');
     resume();

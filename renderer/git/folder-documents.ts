@@ -8,8 +8,8 @@ import { getOpenDocuments, leaveFilesAlone } from '#ui/documents/open-documents.
 /** A drive that does not answer must keep the user neither from typing nor from their other files. */
 const READ_MS = 2_000;
 const SAVE_MS = 10_000;
-/** Hooks that format what is committed are done by then; those that test it may take minutes. */
-const HOOKS_MS = 10_000;
+/** Git gives hooks no more time. Those that test what is committed may put an older text back at their very end. */
+const HOOKS_MS = 120_000;
 
 /** The open documents of a folder, as far as changes of its repository concern them. */
 export interface FolderDocuments {

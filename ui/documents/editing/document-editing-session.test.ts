@@ -374,6 +374,25 @@ test('a program makes its change again, and what was typed after undoing that st
   expect([text(), disk.text]).toEqual(Array(2).fill('1\none\nend\ntwo\nthree\n'));
 });
 
+test('what somebody saves while a program is at work stays when that puts an older text back, however late', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, text, disk, read, session } = open('one\n');
+  session.setOnHold(true);
+  for (const words of ['two ', 'three ']) {
+    type(words);
+    void session.requestSave();
+    await answer();
+    vi.advanceTimersByTime(20_000);
+  }
+  expect(disk.text).toBe('one\ntwo three ');
+  disk.text = 'one\n';
+  session.setOnHold(false);
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(['one\ntwo three ', 'one\ntwo three ']);
+});
+
 test('what is brought back after a program has emptied the file and written it again is there once', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -236,9 +236,13 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
     else this.#autoSaves.cancel();
   }
 
-  /** On hold, nothing is saved by itself; it is kept for the case that the browser dies. */
+  /**
+   * On hold, as long as a program works on the file, nothing is saved by itself; it is kept for the case that the browser
+   * dies.
+   */
   setOnHold(isOnHold: boolean): void {
     this.#isOnHold = isOnHold;
+    this.#stored.noteProgram(isOnHold);
     if (!isOnHold) this.#scheduleAutoSave();
   }
 

@@ -19,16 +19,24 @@ const HAND_MS = 3000;
 export class RecentSaves {
   #saves: readonly Save[] = [];
   #typedAt = Number.NEGATIVE_INFINITY;
+  #now = (): number => performance.now();
 
   /** Nothing can be saved while a file is missing, but who is typing is still there. */
   noteTyping(): void {
-    this.#typedAt = performance.now();
+    this.#typedAt = this.#now();
+  }
+
+  /** Time stands still while a program is known to be at work: it may write at its end what it has read at its beginning. */
+  stopTime(isStopped: boolean): void {
+    const now = this.#now();
+    const behind = performance.now() - now;
+    this.#now = () => (isStopped ? now : performance.now() - behind);
   }
 
   add(before: string, after: string): void {
     const undo = findTextChange(after, before);
     if (!undo) return;
-    const savedAt = performance.now();
+    const savedAt = this.#now();
     // The last one that is too old stays: it tells that there were earlier texts.
     const isKept = (_: Save, index: number): boolean =>
       savedAt - (this.#saves[index + 1]?.savedAt ?? savedAt) < PROGRAM_MS;
@@ -37,7 +45,7 @@ export class RecentSaves {
 
   /** Whoever has read an older text has written by now. */
   get areOver(): boolean {
-    return performance.now() - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY) >= PROGRAM_MS;
+    return this.#now() - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY) >= PROGRAM_MS;
   }
 
   /** Somebody else's text is stored now, and programs go on from that. */
@@ -51,7 +59,7 @@ export class RecentSaves {
    * text back.
    */
   findTextBehind(written: string, stored: string): string | null {
-    const now = performance.now();
+    const now = this.#now();
     const sinceLastSave = now - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY);
     const changes = sinceLastSave > PROGRAM_MS ? 0 : countChangedWords(stored, written);
     if (changes === 0) return stored;

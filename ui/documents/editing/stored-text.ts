@@ -71,6 +71,11 @@ export class StoredText {
     this.#recentSaves.noteTyping();
   }
 
+  /** A program works on the file until this is called again. */
+  noteProgram(isAtWork: boolean): void {
+    this.#recentSaves.stopTime(isAtWork);
+  }
+
   /** The next text is wanted, also where it lacks what was just saved. */
   expectOther(): void {
     this.#recentSaves.forget();
