@@ -35,11 +35,12 @@ test('after git has written the files, one can type again once the new text is t
 });
 
 test.each([
-  ['open', false],
-  ['opened meanwhile', true],
+  ['open', false, false],
+  ['opened meanwhile', true, false],
+  ['open in a window that closes', false, true],
 ])(
   'what is typed into a document that is %s while the hooks of a commit go over it stands beside their text',
-  async (_case, isLate) => {
+  async (_case, isLate, closes) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     let file = { content: 'one\ntwo\n', version: '1' };
     const port = createTextStorage(file.content, async ({ content, baseVersion }) => {
@@ -69,8 +70,16 @@ test.each([
     await vi.advanceTimersByTimeAsync(60_000); // it also tests
     expect([file.content, model.readSnapshot().content]).toEqual(['', 'one typed\ntwo\n']);
     await runHook('one\ntwo;\n', '3');
+    const closed = vi.fn<() => void>();
+    if (closes) {
+      void document.save('app-close').then(closed);
+      await vi.advanceTimersByTimeAsync(1_000);
+      await runHook('one\ntwo;\n', '4');
+    }
+    expect(closed).not.toHaveBeenCalled();
     resume();
     await vi.waitFor(() => expect(file.content).toBe('one typed\ntwo;\n'));
+    if (closes) await vi.waitFor(() => expect(closed).toHaveBeenCalled());
     expect(session.getState().hasReplacedText).toBe(false);
   },
 );

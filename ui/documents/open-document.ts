@@ -1,4 +1,5 @@
 import type { Failure } from '#shared/coded-error.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { FileContent } from '../core/data-node.ts';
 import type { DataPort } from '../core/data-port.ts';
 import { getDataResourceName, getDataResourceParent } from '../core/data-resource-path.ts';
@@ -36,6 +37,8 @@ interface OpenDocumentListener {
 /** The text is there as it was read, and once more as its editor has it. */
 const BYTES_PER_CHARACTER = 3;
 const BYTES_OF_ANY_DOCUMENT = 50_000;
+/** How long the window stays open for a program that works on the file. */
+const LAST_CHANGE_MS = 8_000;
 
 let lastKey = 0;
 
@@ -59,6 +62,7 @@ export class OpenDocument implements DocumentInputOwner {
   #text: EditedText | null = null;
   /** Those that nobody has read yet, while the file is left alone. */
   #heldChanges: WorkspaceContentChange[] | null = null;
+  #whileLeftAlone = Promise.resolve();
 
   /** The path is canonical. */
   constructor(
@@ -179,6 +183,12 @@ export class OpenDocument implements DocumentInputOwner {
 
   /** Completes when everything is stored that is typed by then. */
   async save(reason: DocumentSessionDrainReason): Promise<void> {
+    const isTypedMeanwhile = this.#heldChanges !== null && this.holdsUnsavedText;
+    await this.session?.flushCurrent(reason);
+    if (reason !== 'app-close' || !isTypedMeanwhile) return;
+    // The program may put an older text in its place, and nobody would be left who notices.
+    await waitAtMost(this.#whileLeftAlone, LAST_CHANGE_MS, 'The program goes on.').catch(() => {});
+    await this.input.readAgain();
     await this.session?.flushCurrent(reason);
   }
 
@@ -199,12 +209,15 @@ export class OpenDocument implements DocumentInputOwner {
    */
   leaveFileAlone(): () => void {
     const changes: WorkspaceContentChange[] = [];
+    const { promise, resolve } = Promise.withResolvers<void>();
     this.#heldChanges = changes;
+    this.#whileLeftAlone = promise;
     this.session?.setOnHold(true);
     return () => {
       this.#heldChanges = null;
       for (const change of changes.splice(0)) this.input.invalidate(change);
       this.session?.setOnHold(false);
+      resolve();
     };
   }
 
