@@ -7,6 +7,7 @@ import { copyAttributes } from './file-attributes.ts';
 import { explained } from './explained-failure.ts';
 import { prepareBeside } from './prepare-beside.ts';
 import { findData } from './find-data.ts';
+import { liesAt } from './held-folder.ts';
 import { openRegularFile } from './regular-file.ts';
 import { isTemporaryName } from './temporary-path.ts';
 
@@ -116,7 +117,7 @@ function isCopied(manner: Manner, entry: Pick<BigIntStats, 'isFile' | 'isSymboli
 async function copyFile(manner: Manner, source: Buffer, target: Buffer): Promise<void> {
   for (let reads = 1; !(await copyUnchangedFile(manner, source, target)); reads += 1) {
     if (reads === MAX_READS_OF_CHANGING_FILE) throw new Error(SOURCE_CHANGED);
-    await rm(target);
+    await rm(target, { force: true });
   }
 }
 
@@ -124,6 +125,8 @@ async function copyFile(manner: Manner, source: Buffer, target: Buffer): Promise
 async function copyUnchangedFile(manner: Manner, source: Buffer, target: Buffer): Promise<boolean> {
   const from = await openRegularFile(source);
   try {
+    // A folder on the way that is a link for a moment would let in a file from elsewhere.
+    if (!(await liesAt(from, source.toString()))) return false;
     const before = await from.stat({ bigint: true });
     const permissions = permissionsFor(manner, before);
     const to = await open(target, 'wx', permissions);

@@ -31,8 +31,9 @@ export async function inHeldFolder<Result>(
   }
 }
 
-/** Only Linux tells. On a memory stick, it spells each name like whoever has used it first. */
+/** True where the system doesn't tell. On a memory stick, Linux spells each name like whoever has used it first. */
 export async function liesAt({ fd }: FileHandle, place: string): Promise<boolean> {
+  if (process.platform !== 'linux') return true;
   return foldPath(await readlink(`/proc/self/fd/${fd}`)) === foldPath(place);
 }
 

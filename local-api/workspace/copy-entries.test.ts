@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, renameSync } from 'node:fs';
 import { chmod, lstat, mkdir, open, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, expect, test } from 'vitest';
+import { copyWorkspaceTree, listWorkspaceTree } from '../files/copy-tree.ts';
 import { makeTestFolder } from '../test-folder.ts';
 import { copyWorkspaceEntry, copyWorkspaceEntryBetweenRoots } from './copy-entries.ts';
 import { importWorkspaceEntries } from './import-entries.ts';
@@ -106,6 +107,17 @@ test('a folder with links or pipes is not copied at all, and imported without th
   const names = await readdir(at('imported'), { encoding: 'latin1' });
   expect(names.toSorted()).toEqual(['café', 'deep']);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a folder that becomes a link for a moment lets in no file from elsewhere',
+  async () => {
+    const tree = await listWorkspaceTree('copy', at('docs/deep/a.md'));
+    renameSync(at('docs'), path.join(base, 'elsewhere'));
+    await symlink(path.join(base, 'elsewhere'), at('docs'));
+    const copying = copyWorkspaceTree(tree, at('a.md'), async () => {});
+    await expect(copying).rejects.toThrow('Copy source changed while it was being copied.');
+  },
+);
 
 test('a file that is being written to all the time is not copied half old, half new', async () => {
   await writeFile(at('docs/log'), Buffer.alloc(8_000_000));
