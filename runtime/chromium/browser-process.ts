@@ -29,6 +29,8 @@ export interface BrowserSetup {
 const NOBODY = 'http://127.0.0.1:9/';
 /** The browser writes what its pages have stored while it ends. */
 const END_MS = 10_000;
+/** Its helpers end with it. One that hangs, such as the one that notes crashes, would hold its output open for ever. */
+const HELPERS_END_MS = 2_000;
 const START_ATTEMPTS = 10;
 
 /** Completes when the browser answers; fails with a `BrowserError` that says what the browser said. */
@@ -85,6 +87,7 @@ function spawnBrowser(setup: BrowserSetup): { browser: BrowserProcess; lastWords
   }
   const exited = new Promise<number | null>((resolve) => {
     child.once('close', resolve);
+    child.once('exit', (code) => setTimeout(resolve, HELPERS_END_MS, code));
     child.once('error', (error) => {
       said += error.message;
       resolve(null);
