@@ -3,6 +3,7 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { crc32, deflateSync } from 'node:zlib';
 import sharp from 'sharp';
+import type { Dialog } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { PDF_VIEWER_ORIGIN } from '#runtime/engine-pages.ts';
@@ -52,6 +53,8 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
     return new Promise((resolve) => player.addEventListener('timeupdate', resolve, { once: true }));
   });
 
+  const greet = vi.fn<(dialog: Dialog) => Promise<void>>((dialog) => dialog.dismiss());
+  page.on('dialog', greet);
   await open('plan');
   const shown = page.locator('.pdf-preview[data-preview-state="embedded"][aria-busy="false"]');
   const frame = page.locator('.pdf-preview iframe');
@@ -85,6 +88,7 @@ test('pictures, sound and PDF open, and what the browser cannot show is offered 
   await expect.poll(() => viewer.isDetached()).toBe(true);
   await open('words');
   await page.getByText('This file isn’t a PDF.').waitFor();
+  expect(greet).not.toHaveBeenCalled();
 
   await open('heard');
   await page.locator('video').waitFor();
@@ -131,10 +135,10 @@ function makeSilence(): Uint8Array {
   return Buffer.concat([header, Buffer.alloc(rate, 128)]);
 }
 
-/** Of empty pages, or with a field to fill in. */
+/** Of empty pages, or with a field to fill in. It has a script that would greet its reader. */
 function makePdf(pages = 1, field = 'null'): string {
   const objects = [
-    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>',
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> /OpenAction << /S /JavaScript /JS (app.alert("Hello")) >> >>',
     `<< /Type /Pages /Count ${pages} /Kids [${'3 0 R '.repeat(pages)}] >>`,
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Annots [4 0 R] >>',
     field,

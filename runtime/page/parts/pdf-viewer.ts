@@ -14,6 +14,7 @@ interface FormFocus {
 /** What the window learns of the browser's own viewer: what has happened, or the number of the page that is read. */
 export function reportPdfViewer(): void {
   if (window === top || !PDF_VIEWER_ORIGIN.startsWith(`${location.origin}/`)) return;
+  withholdScripts();
   const report = (marrovekPdfViewer: 'started' | 'reload' | 'form' | number) =>
     top?.postMessage({ marrovekPdfViewer }, '*');
 
@@ -36,6 +37,15 @@ export function reportPdfViewer(): void {
     report('reload');
   };
   addEventListener('click', reload, true);
+}
+
+/**
+ * Those of a document could ask its reader something without end, who could then do nothing else in the window. The viewer
+ * runs them only where it finds a setting that allows it.
+ */
+function withholdScripts(): void {
+  const { chrome } = window as { readonly chrome?: object };
+  if (chrome) Reflect.deleteProperty(chrome, 'contentSettings');
 }
 
 function followPages(report: (page: number) => void): void {
