@@ -9,6 +9,15 @@ const FILTER_SETTING = /^filter\..+\.(?:clean|process|required)$/;
 const HOOK_SETTING = /^(hook\..+)\.(?:command|event)$/;
 /** Git LFS, a filter that many users have set up, passes large files through these. */
 const LFS_SETTING = /^lfs\.extension\..+\.(?:clean|smudge)$/;
+/** What git runs when it fetches. An address can be a command itself, where the configuration allows that. */
+const FETCHING = [
+  /^credential\..*helper$/,
+  /^core\.(?:askpass|gitproxy|sshcommand)$/,
+  /^remote\..+\.uploadpack$/,
+  /^protocol\.(?:ext\.)?allow$/,
+];
+/** Git fetches what such a clone lacks also for whoever only looks. */
+const PARTIAL_CLONE = /^(?:extensions\.partialclone|remote\..+\.promisor)$/;
 /**
  * What git runs for whoever asks it plainly what has changed, for whoever also looks at how and when, and for whoever has
  * it write or merge files: Git LFS then fetches those that are missing.
@@ -25,8 +34,7 @@ const PROGRAMS = {
     /^filter\..+\.(?:clean|process|smudge)$/,
     /^merge\..+\.driver$/,
     /^lfs\.(?:extension|customtransfer)\./,
-    /^credential\..*helper$/,
-    /^core\.(?:askpass|sshcommand)$/,
+    ...FETCHING,
   ],
 };
 
@@ -75,10 +83,14 @@ export async function listFolderPrograms(
   purpose: keyof typeof PROGRAMS,
 ): Promise<readonly string[]> {
   const { ofUser, ofFolder } = readSettings(await askGit(rootPath, LIST_SETTINGS));
+  const isPartial = ofFolder.some(([key]) => PARTIAL_CLONE.test(key));
+  const settings = [...PROGRAMS[purpose], ...(isPartial ? FETCHING : [])];
   const own = ofFolder.filter(
-    ([key, value]) => value !== ofUser.get(key) && PROGRAMS[purpose].some((setting) => setting.test(key)),
+    ([key, value]) => value !== ofUser.get(key) && settings.some((setting) => setting.test(key)),
   );
-  const commands = own.map(([, command]) => command).filter((command) => !NO_PROGRAM.test(command));
+  const commands = own
+    .filter(([, command]) => !NO_PROGRAM.test(command))
+    .map(([key, value]) => (key.startsWith('protocol.') ? `${key}=${value}` : value));
   if (purpose !== 'looking') return commands;
   const hook = await findLookingHook(rootPath, new Map(ofFolder).get('core.hookspath'));
   const submodules = await listSubmodules(rootPath);

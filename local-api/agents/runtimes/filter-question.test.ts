@@ -54,6 +54,10 @@ test('the user allows the programs of a project once, and others are asked for a
   expect(await question.find()).toEqual([]);
   configure(folder, ['filter.theirs.process', 'worse']);
   expect(await question.find()).toEqual(['worse']);
+  configure(folder, ['core.sshCommand', 'worst']);
+  expect(await question.find()).toEqual(['worse']);
+  configure(folder, ['remote.origin.promisor', 'true']); // git would fetch what is missing
+  expect(await question.find()).toEqual(['worst', 'worse']);
 });
 
 test.skipIf(!codexProgram)(
