@@ -15,13 +15,15 @@ export async function isOfSameUser(socket: Socket): Promise<boolean> {
 }
 
 async function findOut(socket: Socket): Promise<boolean> {
-  const connections = await readFile('/proc/net/tcp', 'latin1').catch(() => '');
+  const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((file) => readFile(file, 'latin1').catch(() => ''));
+  const connections = (await Promise.all(tables)).join('');
   const [theirs, ours] = [
     nameEnd(socket.remoteAddress, socket.remotePort),
     nameEnd(socket.localAddress, socket.localPort),
   ];
-  // "12: 0100007F:C3A2 0100007F:6271 01 00000000:00000000 00:00000000 00000000  1000 …"
-  const [, user] = new RegExp(`: ${theirs} ${ours} (?:\\S+ +){4}(\\d+)`).exec(connections) ?? [];
+  // "12: 0100007F:C3A2 0100007F:6271 01 00000000:00000000 00:00000000 00000000  1000 …", with more before each address for
+  // whoever comes from "::ffff:127.0.0.1"
+  const [, user] = new RegExp(`: \\w*${theirs} \\w*${ours} (?:\\S+ +){4}(\\d+)`).exec(connections) ?? [];
   return user === undefined || Number(user) === process.getuid?.();
 }
 

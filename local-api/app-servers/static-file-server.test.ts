@@ -16,14 +16,15 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     const { port, close } = await startStaticFileServer(page, 'own.localhost');
     onTestFinished(close);
 
-    async function askAs(user: number): Promise<string> {
+    async function askAs(user: number, address = '127.0.0.1'): Promise<string> {
       process.seteuid!(user);
-      const socket = connect(port, '127.0.0.1');
+      const socket = connect(port, address);
       await once(socket, 'connect').finally(() => process.seteuid!(0));
       socket.write('GET / HTTP/1.1\r\nhost: localhost\r\nconnection: close\r\n\r\n');
       return text(socket);
     }
     expect(await askAs(0)).toContain('Our plans');
     expect(await askAs(65_534)).toContain('403 Forbidden');
+    expect(await askAs(65_534, '::ffff:127.0.0.1')).toContain('403 Forbidden');
   },
 );
