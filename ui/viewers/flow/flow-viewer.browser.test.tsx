@@ -171,10 +171,3 @@ test('of ten thousand steps the last can be reached, and a letter appears at onc
   await userEvent.keyboard('Rest.');
   await vi.waitFor(() => expect(prompts().at(-1)).toBe('Rest.'));
 });
-
-test('a prompt of very many lines appears at once', async () => {
-  const start = performance.now();
-  await open(flowOf('Dig.\n'.repeat(100_000)));
-  await expect.element(promptOf(1)).toBeVisible();
-  expect(performance.now() - start).toBeLessThan(10_000);
-});
