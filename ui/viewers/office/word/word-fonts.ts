@@ -1,5 +1,8 @@
 import type { WordModel, WordNode } from './word-model.ts';
 
+/** Of fonts. A small file can name one of many megabytes thousands of times. */
+const MOST_FACES = 60;
+
 let families = 0;
 
 /**
@@ -17,7 +20,7 @@ export async function readWordFonts(
     families += 1;
     const family = `word-font-${families}`;
     names.set(name.toLowerCase(), family);
-    for (const { id, key, type } of embedFontRefs) {
+    for (const { id, key, type } of embedFontRefs.slice(0, MOST_FACES - faces.length)) {
       const looks = {
         weight: /bold/i.test(type) ? 'bold' : 'normal',
         style: /italic/i.test(type) ? 'italic' : 'normal',
@@ -65,9 +68,7 @@ async function loadFace(
   looks: FontFaceDescriptors,
 ): Promise<FontFace | null> {
   try {
-    const [, data = ''] = (await address)?.split(',') ?? [];
-    const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
-    return await new FontFace(family, bytes, looks).load();
+    return await new FontFace(family, `url("${await address}")`, looks).load();
   } catch {
     return null;
   }

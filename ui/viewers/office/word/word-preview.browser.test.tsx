@@ -198,6 +198,27 @@ test('a letterhead is read once, however many pages have it', async () => {
   expect(read).toHaveBeenCalledOnce();
 });
 
+test('a small document that names a large font thousands of times does not fill the memory', async () => {
+  const relations = (kind: string, target: string) =>
+    `<Relationships xmlns="${FORMATS}/package/2006/relationships"><Relationship Id="font" Type="${RELATIONS}/${kind}" Target="${target}"/></Relationships>`;
+  const key = '{00000000-0000-0000-0000-000000000000}';
+  const fonts = `<w:font w:name="Own"><w:embedRegular r:id="font" w:fontKey="${key}"/></w:font>`.repeat(
+    2_000,
+  );
+  const read = vi.spyOn(FileReader.prototype, 'readAsDataURL');
+  const { pages } = await show(
+    await makeWordDocument(['A letter'], {
+      'word/_rels/document.xml.rels': relations('fontTable', 'fontTable.xml'),
+      'word/fontTable.xml': `<w:fonts ${NAMESPACES}>${fonts}</w:fonts>`,
+      'word/_rels/fontTable.xml.rels': relations('font', 'own.odttf'),
+      'word/own.odttf': 'no font'.repeat(10),
+    }),
+  );
+  expect(pages()).toEqual(['A letter']);
+  expect(read).toHaveBeenCalled();
+  expect(read.mock.calls.length).toBeLessThan(200);
+});
+
 test('a hostile document sends nothing, and only links to the web and to mail open', async () => {
   const spy = `${location.origin}/spy`;
   const addresses = [
