@@ -172,6 +172,18 @@ test.skipIf(!claudeProgram)(
   },
 );
 
+test.skipIf(!claudeProgram)('Claude Code asks before it talks with the server of a project', async () => {
+  const command = 'git ls-remote';
+  const { program, workspaceRoot } = await prepareClaude((index) =>
+    index === 0 ? { tool: { name: 'Bash', input: { command } } } : { text: 'Done.' },
+  );
+  const { open, say, ended, decide } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+  await open();
+  await say('Is there news?');
+  expect(await decide('decline')).toMatchObject({ command });
+  await ended();
+});
+
 test.skipIf(!claudeProgram)('Claude Code asks also while it only plans', async () => {
   const { program, workspaceRoot } = await prepareClaude((index) =>
     index === 0 ? { tool: { name: 'Bash', input: { command: 'touch a' } } } : { text: 'Planned.' },

@@ -50,6 +50,13 @@ const ARGUMENTS = [
   // It goes back to this one when its plan was approved. That of the user's settings may ask nothing.
   '--permission-mode=default',
 ];
+/** Older versions know nothing of the first. */
+const SETTINGS = {
+  // While it plans, it would otherwise decide by itself which commands may run.
+  useAutoModeDuringPlan: false,
+  // It takes this for a mere look, and Git runs what the project names for talking with its server.
+  permissions: { ask: ['Bash(git ls-remote:*)'] },
+};
 const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
 const START_MS = 30_000;
@@ -121,10 +128,8 @@ export function createClaudeAdapter(
     if (!hasUsableKey(about['account'], program.environment)) {
       throw codedError('KEY_REQUIRED', 'Claude Code has no key that it could use here.');
     }
-    // While it plans, it would otherwise decide by itself which commands may run; older versions know nothing of that. No
-    // argument: it would need quotes, which can't be given to the batch file that starts it on Windows.
-    const ownSettings = { settings: { useAutoModeDuringPlan: false } };
-    await connection.request('apply_flag_settings', ownSettings).catch(() => {});
+    // No argument: it would need quotes, which can't be given to the batch file that starts it on Windows.
+    await connection.request('apply_flag_settings', { settings: SETTINGS }).catch(() => {});
     // Older versions cannot tell their settings.
     const settings = await connection.request('get_settings').catch(() => ({}));
     const applied = fieldsOf(fieldsOf(settings)['applied']);
