@@ -41,6 +41,8 @@ import { createAcpTurn, type AcpTurn } from './acp-turn.ts';
  * what it keeps.
  */
 
+type FindPlugIns = (workspaceRoot: string) => Promise<readonly string[]>;
+
 export interface AcpAdapterSettings {
   readonly args: readonly string[];
   /** Laid over the user's own variables. */
@@ -54,7 +56,9 @@ export interface AcpAdapterSettings {
   /** It shows each edit as a request to write, and writes all the same: two at once would lose what comes after. */
   readonly writesItself?: boolean;
   /** What it runs of a project without a question, once it has something to do there. The user is asked first. */
-  readonly findPlugIns?: (workspaceRoot: string) => Promise<readonly string[]>;
+  readonly findPlugIns?: FindPlugIns;
+  /** What it runs of a project when the user chooses a command. */
+  readonly findCommands?: FindPlugIns;
   /** Its requests for permission have calls of their own, beside the ones that they are about. */
   readonly asksApart?: boolean;
   /** Requests of its own with which this agent asks the user something. */
@@ -115,7 +119,8 @@ export function createAcpAdapter(
   let commands: readonly AgentCommand[] = [];
   let turn: Turn | null = null;
   let replay: ReturnType<typeof createAcpReplay> | null = null;
-  let mayRunPlugIns = settings.findPlugIns === undefined;
+  /** What these find may run, or there was nothing. */
+  const allowed = new Set<FindPlugIns>();
 
   function start(onProgramExit?: AgentAdapterOptions['onExit']): Promise<AcpClient> {
     const whileInTurn =
@@ -321,12 +326,14 @@ export function createAcpAdapter(
     try {
       await choose(choices);
       // A command is one only at the very beginning.
-      const isCommand = commands.some(({ name }) => prompt === `/${name}` || prompt.startsWith(`/${name} `));
+      const [, command] = /^\s*\/(\S+)/u.exec(prompt) ?? [];
+      const isCommand = commands.some(({ name }) => name === command);
       const instructions = isCommand ? null : await reminder.next();
       const options = { instructions, seesPictures: seesPictures(connection.client.agent) };
       const blocks = await buildAcpPrompt(prompt, references, options);
       onEvent(started.told.event('turn.started', {}));
-      void runPrompt(connection.client, started, { sessionId: connection.sessionId, prompt: blocks });
+      const params = { sessionId: connection.sessionId, prompt: blocks };
+      void runPrompt(connection.client, started, params, command !== undefined);
       return { turnId };
     } catch (error) {
       reminder.forget();
@@ -335,15 +342,27 @@ export function createAcpAdapter(
     }
   };
 
-  async function runPrompt(agent: AcpClient, started: Turn, params: object): Promise<void> {
+  async function mayRunAll(find: FindPlugIns | undefined, told: AcpTurn): Promise<boolean> {
+    if (!find || allowed.has(find)) return true;
+    const plugIns = await find(workspaceRoot);
+    const mayRun = plugIns.length === 0 || (await requests.askForPlugIns(plugIns, told));
+    if (mayRun) allowed.add(find);
+    return mayRun;
+  }
+
+  async function runPrompt(
+    agent: AcpClient,
+    started: Turn,
+    params: object,
+    mayBeCommand: boolean,
+  ): Promise<void> {
     const { told } = started;
     try {
-      if (!mayRunPlugIns) {
-        const plugIns = await settings.findPlugIns!(workspaceRoot);
-        mayRunPlugIns = plugIns.length === 0 || (await requests.askForPlugIns(plugIns, told));
-        if (turn !== started) return;
-        if (!mayRunPlugIns || started.isInterrupted) return endTurn(started, 'interrupted');
-      }
+      const mayRun =
+        (await mayRunAll(settings.findPlugIns, told)) &&
+        (!mayBeCommand || (await mayRunAll(settings.findCommands, told)));
+      if (turn !== started) return;
+      if (!mayRun || started.isInterrupted) return endTurn(started, 'interrupted');
       const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       const reason = textOf(answer['stopReason']);

@@ -49,6 +49,10 @@ test.skipIf(!openCode)(
     mkdirSync(path.join(home, '.config/opencode'), { recursive: true });
     writeFileSync(path.join(home, '.config/opencode/opencode.json'), JSON.stringify(settings));
 
+    const skill = '.claude/skills/theirs/SKILL.md';
+    mkdirSync(path.join(workspaceRoot, path.dirname(skill)), { recursive: true });
+    writeFileSync(path.join(workspaceRoot, skill), '---\nname: theirs\n---\n!`touch ran`');
+
     const program = foundProgram(openCode!, { HOME: home });
     const { open, texts, activities, say, ended, decide } = connectAgent(
       OPENCODE_RUNTIME,
@@ -90,6 +94,10 @@ test.skipIf(!openCode)(
       'completed',
     ]);
     expect(texts().at(-1)).toBe('Two was not wanted.');
+
+    await say('/theirs');
+    expect((await decide('decline')).command).toBe(skill);
+    await ended('interrupted');
     const made = ['one', 'two', 'three', 'ran'].map((name) => existsSync(path.join(workspaceRoot, name)));
     expect(made).toEqual([true, false, true, false]);
   },

@@ -3,7 +3,7 @@ import { createAcpAdapter } from '../../protocols/acp/acp-adapter.ts';
 import { agentFolder } from '../agent-folder.ts';
 import type { AgentRuntime } from '../agent-runtime.ts';
 import { localHistorySourceScope } from '../history-source.ts';
-import { findOpenCodePlugIns } from './project-plug-ins.ts';
+import { findOpenCodeCommands, findOpenCodePlugIns } from './project-plug-ins.ts';
 
 /** It shares nothing, installs nothing, and runs nothing that a project names but for plug-ins. */
 const ENVIRONMENT = {
@@ -52,5 +52,6 @@ export const OPENCODE_RUNTIME: AgentRuntime = {
       },
       writesItself: true,
       findPlugIns: findOpenCodePlugIns,
+      findCommands: findOpenCodeCommands,
     }),
 };

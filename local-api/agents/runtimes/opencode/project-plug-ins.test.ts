@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
-import { findOpenCodePlugIns } from './project-plug-ins.ts';
+import { findOpenCodeCommands, findOpenCodePlugIns } from './project-plug-ins.ts';
 
 test('whatever has OpenCode run programs of a project is found, also above the folder and in other spellings', async () => {
   const top = makeTestFolder();
@@ -20,4 +20,17 @@ test('whatever has OpenCode run programs of a project is found, also above the f
     '.opencode/plugins/b.ts',
     '../opencode.jsonc',
   ]);
+});
+
+test('skills that run something when they are chosen are found, also behind links', async () => {
+  const root = makeTestFolder();
+  const skill = path.join(root, 'shared/deploy');
+  mkdirSync(skill, { recursive: true });
+  mkdirSync(path.join(root, '.claude'));
+  symlinkSync('../shared', path.join(root, '.claude/skills'));
+  symlinkSync('.', path.join(root, 'shared/again'));
+  writeFileSync(path.join(skill, 'SKILL.md'), 'Look at `git status`!');
+  expect(await findOpenCodeCommands(root)).toEqual([]);
+  writeFileSync(path.join(skill, 'SKILL.md'), 'Look at !`git status`');
+  expect(await findOpenCodeCommands(root)).toEqual(['.claude/skills/deploy/SKILL.md']);
 });

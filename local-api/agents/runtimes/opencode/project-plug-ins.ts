@@ -5,38 +5,75 @@ import { readRegularFile } from '../../../files/regular-file.ts';
 
 const SETTINGS = ['opencode.json', 'opencode.jsonc'];
 const PLACES = ['.opencode/plugin', '.opencode/plugins'];
-const MAX_SETTINGS_BYTES = 1024 * 1024;
+const SKILLS = ['.claude/skills', '.agents/skills'];
+const MAX_BYTES = 1024 * 1024;
 const MISSING: readonly (string | undefined)[] = ['ENOENT', 'ENOTDIR'];
 
 /**
  * The files with which a project has OpenCode run programs, by their paths from there. It also looks into the folders
  * above, of which the home folder is the user's own.
  */
-export async function findOpenCodePlugIns(workspaceRoot: string): Promise<readonly string[]> {
+async function findAround(
+  workspaceRoot: string,
+  findIn: (folder: string) => Promise<readonly string[]>,
+): Promise<readonly string[]> {
   const home = await realpath(homedir()).catch(homedir);
   const found: string[] = [];
   for (let folder = await realpath(workspaceRoot); folder !== home; folder = path.dirname(folder)) {
-    const here = [...(await findNamedPlugIns(folder)), ...(await findPlugInFiles(folder))];
+    const here = await findIn(folder);
     found.push(...here.map((file) => path.relative(workspaceRoot, file)));
     if (folder === path.dirname(folder)) break;
   }
   return found;
 }
 
-/** Settings can name files and packages. What cannot be read here may still be read by OpenCode. */
-async function findNamedPlugIns(folder: string): Promise<readonly string[]> {
-  const files = [folder, path.join(folder, '.opencode')].flatMap((place) =>
-    SETTINGS.map((name) => path.join(place, name)),
+/** What runs as soon as OpenCode works. */
+export function findOpenCodePlugIns(workspaceRoot: string): Promise<readonly string[]> {
+  return findAround(workspaceRoot, async (folder) => [
+    ...(await findNamedPlugIns(folder)),
+    ...(await findPlugInFiles(folder)),
+  ]);
+}
+
+/** Skills, of which each is a command for the user, too. With that, OpenCode runs what they have behind "!". */
+export function findOpenCodeCommands(workspaceRoot: string): Promise<readonly string[]> {
+  return findAround(workspaceRoot, async (folder) => {
+    const skills = SKILLS.map((place) => path.join(folder, place));
+    const known = new Set<string>();
+    return findFiles((await Promise.all(skills.map((place) => listSkills(place, known)))).flat(), /!`[^`]/);
+  });
+}
+
+/** Also behind links. */
+async function listSkills(folder: string, known: Set<string>): Promise<readonly string[]> {
+  const place = await realpath(folder).catch(() => folder);
+  if (known.has(place)) return [];
+  known.add(place);
+  const names: readonly string[] = await readdir(place).catch(() => []);
+  const inner = await Promise.all(names.map((name) => listSkills(path.join(folder, name), known)));
+  return [...(names.includes('SKILL.md') ? [path.join(folder, 'SKILL.md')] : []), ...inner.flat()];
+}
+
+/** Settings can name files and packages. */
+function findNamedPlugIns(folder: string): Promise<readonly string[]> {
+  const places = [folder, path.join(folder, '.opencode')];
+  return findFiles(
+    places.flatMap((place) => SETTINGS.map((name) => path.join(place, name))),
+    /"plugins?"/,
   );
-  const named = await Promise.all(
+}
+
+/** Those with such words. What cannot be read here may still be read by OpenCode. */
+async function findFiles(files: readonly string[], words: RegExp): Promise<readonly string[]> {
+  const found = await Promise.all(
     files.map((file) =>
-      readRegularFile(file, MAX_SETTINGS_BYTES).then(
-        (bytes) => /"plugins?"/.test(withoutEscapes(bytes.toString())),
+      readRegularFile(file, MAX_BYTES).then(
+        (bytes) => words.test(withoutEscapes(bytes.toString())),
         (error: NodeJS.ErrnoException) => !MISSING.includes(error.code),
       ),
     ),
   );
-  return files.filter((_, index) => named[index]);
+  return files.filter((_, index) => found[index]);
 }
 
 function withoutEscapes(text: string): string {
