@@ -4,7 +4,7 @@
  */
 
 const INSTRUCTIONS_LINE = 'MarroVek main process authorized project instructions from ';
-const REQUEST_LINE = 'User request:';
+const REQUEST = '\n\nUser request:\n';
 const REFERENCES_LINE = 'Authorized context files for this turn:';
 
 export interface ProjectInstructions {
@@ -26,19 +26,22 @@ export interface PromptAdditions {
   readonly instructions?: ProjectInstructions | null;
   /** Files that the agent may read, by their absolute paths. */
   readonly paths?: readonly string[];
+  /** It begins with a path, which some agents would take for a command that they don't know. */
+  readonly isPath?: boolean;
 }
 
-export function wrapPrompt(prompt: string, { instructions, paths = [] }: PromptAdditions): string {
+export function wrapPrompt(prompt: string, { instructions, paths = [], isPath }: PromptAdditions): string {
   const list = [...new Set(paths)].map((path) => `- ${path}`);
   const asked = list.length > 0 ? `${prompt}\n\n${[REFERENCES_LINE, ...list].join('\n')}` : prompt;
-  if (!instructions) return asked;
-  return `${formatAuthorizedProjectInstructions(instructions)}\n\n${REQUEST_LINE}\n${asked}`;
+  if (instructions) return formatAuthorizedProjectInstructions(instructions) + REQUEST + asked;
+  return isPath ? REQUEST + asked : asked;
 }
 
 /** The user's own words. */
 export function unwrapPrompt(text: string): string {
-  const request = text.startsWith(INSTRUCTIONS_LINE) ? text.indexOf(`\n\n${REQUEST_LINE}\n`) : -1;
-  const asked = request < 0 ? text : text.slice(request + REQUEST_LINE.length + 3);
+  const isWrapped = text.startsWith(INSTRUCTIONS_LINE) || text.startsWith(REQUEST);
+  const request = isWrapped ? text.indexOf(REQUEST) : -1;
+  const asked = request < 0 ? text : text.slice(request + REQUEST.length);
   const references = asked.lastIndexOf(`\n\n${REFERENCES_LINE}\n`);
   const isList = asked
     .slice(references)

@@ -326,14 +326,15 @@ export function createAcpAdapter(
     try {
       await choose(choices);
       // A command is one only at the very beginning.
-      const [, command] = /^\s*\/(\S+)/u.exec(prompt) ?? [];
+      const [, command = ''] = /^\s*\/(\S+)/u.exec(prompt) ?? [];
       const isCommand = commands.some(({ name }) => name === command);
+      const isPath = !isCommand && /[./]/u.test(command);
       const instructions = isCommand ? null : await reminder.next();
-      const options = { instructions, seesPictures: seesPictures(connection.client.agent) };
+      const options = { instructions, isPath, seesPictures: seesPictures(connection.client.agent) };
       const blocks = await buildAcpPrompt(prompt, references, options);
       onEvent(started.told.event('turn.started', {}));
       const params = { sessionId: connection.sessionId, prompt: blocks };
-      void runPrompt(connection.client, started, params, command !== undefined);
+      void runPrompt(connection.client, started, params, command !== '' && !isPath);
       return { turnId };
     } catch (error) {
       reminder.forget();

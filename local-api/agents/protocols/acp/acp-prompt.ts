@@ -1,11 +1,10 @@
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { AgentPreparedReference } from '../../runtimes/agent-adapter.ts';
-import { wrapPrompt, type ProjectInstructions } from '../../security/prompt-wrapping.ts';
+import { wrapPrompt, type PromptAdditions } from '../../security/prompt-wrapping.ts';
 import { goesAsPicture, readPicture } from '../prompt-files.ts';
 
-interface PromptOptions {
-  readonly instructions: ProjectInstructions | null;
+interface PromptOptions extends PromptAdditions {
   readonly seesPictures: boolean;
 }
 
@@ -13,7 +12,7 @@ interface PromptOptions {
 export async function buildAcpPrompt(
   prompt: string,
   references: readonly AgentPreparedReference[],
-  { instructions, seesPictures }: PromptOptions,
+  { seesPictures, ...additions }: PromptOptions,
 ): Promise<readonly object[]> {
   const distinct = [...new Map(references.map((reference) => [reference.path, reference])).values()];
   const files = await Promise.all(
@@ -23,7 +22,7 @@ export async function buildAcpPrompt(
         : linkTo(reference),
     ),
   );
-  return [{ type: 'text', text: wrapPrompt(prompt, { instructions }) }, ...files];
+  return [{ type: 'text', text: wrapPrompt(prompt, additions) }, ...files];
 }
 
 function linkTo({ path: file, displayName, mime, size }: AgentPreparedReference): object {
