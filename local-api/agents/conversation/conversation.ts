@@ -171,6 +171,7 @@ export async function startConversation(start: ConversationStart) {
     const isWorking = display.get().runningTurnId !== null;
     // Some agents say something whenever a conversation is opened.
     if (runningTurnId !== null || isWorking) updatedAt = new Date().toISOString();
+    if ('isUnheard' in event.payload) finishReferences(start.onReferencesRefused);
     if (runningTurnId !== null && !isWorking) endTurn();
   }
 
@@ -184,8 +185,8 @@ export async function startConversation(start: ConversationStart) {
     start.onChanged(record());
   }
 
-  function finishReferences(): void {
-    if (privatePaths.size > 0) start.onReferencesDone([...privatePaths.keys()]);
+  function finishReferences(tell = start.onReferencesDone): void {
+    if (privatePaths.size > 0) tell([...privatePaths.keys()]);
     privatePaths.clear();
   }
 

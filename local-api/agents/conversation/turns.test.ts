@@ -117,6 +117,16 @@ test('a word that a stopped agent has not read is none that it was told', async 
   expect(prompts().map(({ deliveryStatus }) => deliveryStatus)).toEqual(['accepted', undefined, 'rejected']);
 });
 
+test('a prompt that the agent is not told, because the user forbids what comes with that, is not lost', async () => {
+  const { agent, say, display } = await converseWithScriptedAgent();
+  const prompt = say('One');
+  agent.tell('turn.started');
+  agent.accept();
+  await prompt;
+  agent.tell('turn.interrupted', { isUnheard: true });
+  expect(display().parts).toMatchObject([{ text: 'One', turnId: null, deliveryStatus: 'rejected' }]);
+});
+
 test('a prompt that is refused after it has waited says why, and the next one runs', async () => {
   const { agent, say, taken, prompts, display } = await converseWithScriptedAgent();
   void say('One');

@@ -54,7 +54,7 @@ export function createFilterQuestion(
       const event = eventsOfTurn(turnId);
       if (!(await ask(commands, turnId))) {
         forget();
-        return onEvent(event('turn.interrupted', {}));
+        return onEvent(event('turn.interrupted', { isUnheard: true }));
       }
       try {
         await send();
@@ -63,7 +63,7 @@ export function createFilterQuestion(
         if (error instanceof AgentDeliveryUnknownError) return;
         forget();
         onEvent(event('notice', { kind: 'error', message: describeError(error) }));
-        onEvent(event('turn.failed', {}));
+        onEvent(event('turn.failed', { isUnheard: true }));
       }
     },
     /** Whether it was this that was asked. */

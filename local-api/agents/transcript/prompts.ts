@@ -23,6 +23,15 @@ export function withoutPrompt(display: AgentDisplay, submissionId: string): Agen
   return { ...display, parts };
 }
 
+/** What the agent was not told goes back to where it was written. */
+export function returnPrompt(display: AgentDisplay, turnId: string): AgentDisplay {
+  return changeParts(display, (part) =>
+    part.kind === 'user' && part.turnId === turnId
+      ? { ...part, turnId: null, deliveryStatus: 'rejected' }
+      : part,
+  );
+}
+
 /** The one that is on its way to the agent. */
 export function findSentPrompt({ parts }: AgentDisplay): AgentPrompt | undefined {
   return parts.find(

@@ -2,7 +2,7 @@ import type { AgentDisplay, AgentTurnOutcome } from '#shared/agents/contract/dis
 import type { AgentEventOf } from '../agent-events/agent-event.ts';
 import { sealAnswers } from './answers.ts';
 import { changeParts, putPart } from './parts.ts';
-import { findSentPrompt, placePrompt } from './prompts.ts';
+import { findSentPrompt, placePrompt, returnPrompt } from './prompts.ts';
 import { closeRequests } from './requests.ts';
 
 /* Where a turn begins and ends. Nothing of one that has ended is still under way. */
@@ -36,6 +36,7 @@ export function endTurn(
       turn: { ...settled.turn, outcome, endedAtMs: Date.now(), ...(recovery && { recovery }) },
     }),
   };
+  if ('isUnheard' in payload) return returnPrompt(ended, turnId);
   const end = recovery ? 'degraded' : outcome;
   return end === 'completed'
     ? ended

@@ -74,6 +74,8 @@ interface Turn {
   readonly told: AcpTurn;
   readonly inspector: AcpCompletionInspector | undefined;
   readonly references: readonly AgentPreparedReference[];
+  /** The agent was told its prompt. */
+  isHeard: boolean;
   isAnswered: boolean;
   isInterrupted: boolean;
 }
@@ -318,6 +320,7 @@ export function createAcpAdapter(
       told: createAcpTurn(turnId),
       inspector: settings.createCompletionInspector?.(),
       references,
+      isHeard: false,
       isAnswered: false,
       isInterrupted: false,
     };
@@ -364,6 +367,7 @@ export function createAcpAdapter(
         (!mayBeCommand || (await mayRunAll(settings.findCommands, told)));
       if (turn !== started) return;
       if (!mayRun || started.isInterrupted) return endTurn(started, 'interrupted');
+      started.isHeard = true;
       const answer = await agent.request('session/prompt', params, { timeoutMs: 0 });
       if (turn !== started) return;
       const reason = textOf(answer['stopReason']);
@@ -396,7 +400,8 @@ export function createAcpAdapter(
     requests.cancelAll();
     turn = null;
     if (status !== 'completed') reminder.forget(); // the agent may not have got the prompt
-    onEvent(ended.told.event(`turn.${status}`, recovery ? { recovery } : {}));
+    const news = { ...(recovery && { recovery }), ...(!ended.isHeard && { isUnheard: true as const }) };
+    onEvent(ended.told.event(`turn.${status}`, news));
   }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
