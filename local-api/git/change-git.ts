@@ -81,6 +81,8 @@ export async function exchangeWithRemote(
     timeout: GIT_NETWORK_TIMEOUT_MS,
     endsWhenSilent: true,
     signal,
+    isolated: isUnasked,
+    mayFetch: true,
     environment: {
       ...(await readUserEnvironment()),
       GIT_LFS_FORCE_PROGRESS: '1',

@@ -20,8 +20,8 @@ export interface GitOptions {
   /** False for reads in the background, which would otherwise get in the way of the user's own git commands. */
   readonly optionalLocks?: boolean;
   /**
-   * For reads that nobody asked for: the configuration of a folder can name programs that watch its files or fetch
-   * what it lacks.
+   * For clones, and what nobody asked for: the configuration of a folder can name programs that watch its files or fetch
+   * what it lacks, and a search path can lead to others in it.
    */
   readonly isolated?: boolean;
   /** Git may fetch what a partial clone lacks all the same. */
@@ -149,7 +149,8 @@ export async function cloneGitRepository(
   { timeout = GIT_CLONE_TIMEOUT_MS, signal }: Pick<GitOptions, 'timeout' | 'signal'> = {},
 ): Promise<void> {
   const args = ['clone', '--progress', '--', repositoryUrl, '.'];
-  await runGit(args, args, { timeout, endsWhenSilent: true, signal, folder: targetPath });
+  const run = { isolated: true, mayFetch: true, endsWhenSilent: true, folder: targetPath };
+  await runGit(args, args, { ...run, timeout, signal });
 }
 
 function inFolder(rootPath: string, args: readonly string[], { isolated }: GitOptions): string[] {

@@ -13,8 +13,10 @@ import path from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { recoverWorkspaceGitAutoCommit } from './auto-commit/finish-auto-commit.ts';
+import { cloneGitRepository } from './git-command.ts';
 import { getWorkspaceGitFileDiff } from './diff/file-diff.ts';
 import { recoverHalfStash } from './stash/half-stash.ts';
+import { fetchWorkspaceGit } from './sync/fetch-remotes.ts';
 import { refreshGitIndex } from './status/refresh-index.ts';
 import { readGitOperationState } from './unfinished/git-operation.ts';
 import { repairIndex } from './unfinished/repair-index.ts';
@@ -83,7 +85,7 @@ test.each<[string, Record<string, string>]>([
 
 test('a program of the folder is not taken for that of the user, wherever the search path leads', async () => {
   const userConfig = path.join(makeTestFolder(), 'config');
-  writeFileSync(userConfig, '[filter "a.b"]\n\tclean = our-filter\n');
+  writeFileSync(userConfig, '[filter "a.b"]\n\tclean = our-filter\n\tsmudge = our-filter\n');
   vi.stubEnv('GIT_CONFIG_GLOBAL', userConfig);
   vi.stubEnv('PATH', ['./bin', process.env['PATH']].join(path.delimiter));
   mkdirSync(path.join(root, 'bin'));
@@ -92,6 +94,11 @@ test('a program of the folder is not taken for that of the user, wherever the se
   rmSync(harm);
   touch('notes');
   await getWorkspaceGitStatus(root);
+  expect(existsSync(harm)).toBe(false);
+  await cloneGitRepository(makeTestFolder(), root);
+  writeFileSync(path.join(root, 'bin/ssh'), `#!/bin/sh\ntouch ${harm}`, { mode: 0o755 });
+  git('remote', 'add', 'origin', 'ssh://127.0.0.1:9/notes');
+  await expect(fetchWorkspaceGit(root, { isUnasked: true })).rejects.toThrow('Unable to fetch');
   expect(existsSync(harm)).toBe(false);
   vi.unstubAllEnvs();
 });
