@@ -15,7 +15,7 @@ export interface LocalWorkspaceIdentity {
 export async function resolveLocalWorkspaceIdentity(folderPath: string): Promise<LocalWorkspaceIdentity> {
   const { canonicalPath, status } = await explained(
     'Unable to open folder',
-    inspect(path.resolve(folderPath)),
+    inspectFolder(path.resolve(folderPath)),
   );
   if (!status.isDirectory()) throw new Error('Selected path is not a folder.');
   const fsIdentity = createFileSystemIdentity(status, canonicalPath);
@@ -26,7 +26,24 @@ export async function resolveLocalWorkspaceIdentity(folderPath: string): Promise
   });
 }
 
-async function inspect(folderPath: string): Promise<{ canonicalPath: string; status: BigIntStats }> {
+interface FoundFolder {
+  readonly canonicalPath: string;
+  readonly status: BigIntStats;
+}
+
+const searches = new Map<string, Promise<FoundFolder>>();
+
+/**
+ * Follows all links to what lies at an absolute path. All who ask at the same time share one answer: a drive that no
+ * longer answers keeps a thread for each call, and there would soon be none left for the other drives.
+ */
+export function inspectFolder(folderPath: string): Promise<FoundFolder> {
+  const search = searches.get(folderPath) ?? inspect(folderPath).finally(() => searches.delete(folderPath));
+  searches.set(folderPath, search);
+  return search;
+}
+
+async function inspect(folderPath: string): Promise<FoundFolder> {
   const canonicalPath = await realpath(folderPath);
   // As whole numbers: some systems use all 64 bits, and neighbouring folders would round to one number.
   return { canonicalPath, status: await stat(canonicalPath, { bigint: true }) };

@@ -1,8 +1,9 @@
-import { realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { waitAtMost } from '#shared/wait-at-most.ts';
 import { explained } from '../files/explained-failure.ts';
 import { isSameOrInsidePath } from '../files/path-policy.ts';
+import { inspectFolder } from '../files/workspace-identity.ts';
 
 const ANSWER_MS = 5_000;
 
@@ -18,10 +19,9 @@ export async function canonicalizeWorkspacePath(folderPath: string): Promise<str
 
 /** The real path of a folder that exists. Each failure's message begins with `failure`. */
 export async function canonicalizeExistingFolder(folderPath: string, failure: string): Promise<string> {
-  const canonical = await explained(failure, realpath(path.resolve(folderPath)));
-  const status = await explained(failure, stat(canonical));
+  const { canonicalPath, status } = await explained(failure, inspectFolder(path.resolve(folderPath)));
   if (!status.isDirectory()) throw new Error(`${failure}: path is not a directory.`);
-  return canonical;
+  return canonicalPath;
 }
 
 /** The real path of a folder in which something may run: the workspace's root, or one inside it. */

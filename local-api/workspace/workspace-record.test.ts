@@ -2,7 +2,11 @@ import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
-import { createFileSystemIdentity, createWorkspaceInstanceId } from '../files/workspace-identity.ts';
+import {
+  createFileSystemIdentity,
+  createWorkspaceInstanceId,
+  inspectFolder,
+} from '../files/workspace-identity.ts';
 import { createWorkspaceFromPath } from './workspace-record.ts';
 
 let root: string;
@@ -32,6 +36,13 @@ test('folders whose numbers differ only in the last of 64 bits stay apart', () =
   expect(identity(2n ** 63n)).not.toBe(identity(2n ** 63n + 1n));
   expect(identity(0n)).toBe('path:/a');
   expect(createWorkspaceInstanceId('fs:16777231:1234567')).toBe('wsi_h-U94tqQmoKA6XSZitA60fsa');
+});
+
+test('a drive that keeps silent is not asked again and again', async () => {
+  const search = inspectFolder(root);
+  expect(inspectFolder(root)).toBe(search);
+  await search;
+  expect(inspectFolder(root)).not.toBe(search);
 });
 
 test('a marker file chooses the markdown dialect, a folder of its name or one that cannot be read does not', async () => {
