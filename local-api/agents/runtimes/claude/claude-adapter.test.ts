@@ -172,6 +172,21 @@ test.skipIf(!claudeProgram)(
   },
 );
 
+test.skipIf(!claudeProgram)('a command that the user allows Claude Code runs in no other folder', async () => {
+  const commands = ['touch here', 'cd docs', 'touch here'];
+  const { program, workspaceRoot } = await prepareClaude((index) => {
+    const command = commands[index];
+    return command ? { tool: { name: 'Bash', input: { command } } } : { text: 'Done.' };
+  });
+  mkdirSync(path.join(workspaceRoot, 'docs'));
+  const { open, say, ended, decide } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+  await open();
+  await say('Make a file');
+  await decide('acceptForSession');
+  await ended();
+  expect(existsSync(path.join(workspaceRoot, 'docs/here'))).toBe(false);
+});
+
 test.skipIf(!claudeProgram)('Claude Code asks before it talks with the server of a project', async () => {
   const command = 'git ls-remote';
   const { program, workspaceRoot } = await prepareClaude((index) =>

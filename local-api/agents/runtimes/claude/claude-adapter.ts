@@ -57,7 +57,11 @@ const SETTINGS = {
   // It takes this for a mere look, and Git runs what the project names for talking with its server.
   permissions: { ask: ['Bash(git ls-remote:*)'] },
 };
-const ENVIRONMENT = { CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop' };
+const ENVIRONMENT = {
+  CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop',
+  // Each command runs in the project itself: a question about one does not tell where an earlier one has gone.
+  CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: '1',
+};
 const INSTRUCTIONS = ['CLAUDE.md', 'AGENTS.md', 'CONTEXT.md'];
 const START_MS = 30_000;
 /** It takes more than two seconds to end its commands in the background. Without that they would go on. */
