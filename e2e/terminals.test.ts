@@ -112,7 +112,7 @@ test('a terminal keeps its last line in sight, takes over the text size, and sur
   await expect.poll(() => rows.innerText()).toContain('the-42th');
 
   for (const command of [
-    String.raw`printf '\033[2000000000L'`,
+    String.raw`printf '\033[9999S%.0s' {1..2000}`,
     String.raw`printf e; yes "$(printf '\314\201')" | head -100000 | tr -d '\n'`,
   ]) {
     await window.keyboard.type(`${command}; clear; echo still-$((40 + 2))\n`);

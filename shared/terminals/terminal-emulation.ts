@@ -54,6 +54,8 @@ export function suppressTerminalQueryReplies({ parser }: QueryingTerminal): read
 }
 
 interface LimitedTerminal extends QueryingTerminal {
+  readonly cols: number;
+  readonly rows: number;
   readonly markers: readonly unknown[];
   /** Only here can a handler change what the emulator's own one gets. */
   readonly _core: {
@@ -68,9 +70,11 @@ interface LimitedTerminal extends QueryingTerminal {
   };
 }
 
-/** What the emulator does step by step, as often as the sequence says: `CSI 2000000000 L` would take hours. */
-const REPEATED = 'bLMSTIZ';
-const MAX_STEPS = 10_000;
+/**
+ * What the emulator does step by step, as often as the sequence says: `CSI 2000000000 L` would take hours. No program means
+ * more steps than there are columns, or rows.
+ */
+const [IN_LINE, BY_LINES] = ['bIZ', 'LMST'];
 /** Each link of a program makes every further line slower. */
 const MAX_LINKS = 2_000;
 
@@ -78,9 +82,9 @@ export function limitWork(terminal: object): void {
   const limited = terminal as LimitedTerminal;
   // oxlint-disable-next-line no-underscore-dangle -- the emulator's names
   const { _parser: parser } = limited._core._inputHandler;
-  for (const final of REPEATED) {
+  for (const final of IN_LINE + BY_LINES) {
     parser.registerCsiHandler({ final }, ({ params }) => {
-      params[0] = Math.min(params[0]!, MAX_STEPS);
+      params[0] = Math.min(params[0]!, IN_LINE.includes(final) ? limited.cols : limited.rows);
       return false;
     });
   }
