@@ -9,8 +9,8 @@ const TOOLS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool'];
 const isInstalled = (tool: string) => spawnSync('which', [tool]).status === 0;
 
 /** A screen that nobody sees, with a window manager; gives its name. */
-async function startScreen(): Promise<string> {
-  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+async function startScreen(size = '1600x1000'): Promise<string> {
+  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   onTestFinished(() => void screen.kill());
@@ -88,5 +88,20 @@ test.runIf(TOOLS.every(isInstalled))(
     await expect.poll(loads).toBe(4);
     const windows = (await application.connect()).contexts().flatMap((context) => context.pages());
     for (const window of windows) await window.screenshot(); // nothing is drawn for a window that nobody sees
+  },
+);
+
+test.runIf(TOOLS.every(isInstalled))(
+  'a window keeps its least size only as far as the screen has room',
+  async () => {
+    const environment = { DISPLAY: await startScreen('1024x480'), MARROVEK_TEST_WINDOWS: '1' };
+    const window = await (await startApplication({ environment })).window();
+    await window.getByRole('button', { name: 'Open folder' }).waitFor();
+    const size = () => window.evaluate(() => [innerWidth, innerHeight]);
+    await expect.poll(size).toEqual([1024, 448]);
+    execFileSync('wmctrl', ['-r', 'MarroVek', '-e', '0,0,0,200,200'], {
+      env: { ...process.env, ...environment },
+    });
+    await expect.poll(size).toEqual([640, 448]);
   },
 );

@@ -8,7 +8,7 @@ import type { DevToolsConnection } from './devtools-connection.ts';
 import type { LastingStorage } from './lasting-storage.ts';
 import { answerDialogs } from './page-dialogs.ts';
 import { iconScript } from './window-icon.ts';
-import { atLeast, findPlace } from './window-place.ts';
+import { atLeast, findMiddle, findPlace } from './window-place.ts';
 
 /** A window of the application. The browser's window behind it is replaced when the browser dies. */
 export interface BrowserWindow {
@@ -153,6 +153,14 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     command((controller, windowId) => controller.call('windows.update', windowId, next));
   }
 
+  /** As far as the screen has room. */
+  function resize(next: Size): void {
+    command(async (controller, windowId) => {
+      const { width, height } = await findMiddle(controller, next, windowId);
+      return controller.call('windows.update', windowId, { width, height });
+    });
+  }
+
   function showTitle(): void {
     const text = JSON.stringify(title || NO_TITLE);
     page.run(`document.title = ${text}`).catch(() => {}); // the next document shows it
@@ -183,7 +191,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     const allowed = atLeast({ width, height }, minimumSize);
     if (state === 'normal') corner = { left, top };
     // The browser knows no least size.
-    if (state === 'normal' && !isSameSize(allowed, { width, height })) update(allowed);
+    if (state === 'normal' && !isSameSize(allowed, { width, height })) resize(allowed);
     size = allowed;
     contentSize = await page.run<Size>('({ width: innerWidth, height: innerHeight })').catch(() => allowed);
   }
@@ -199,7 +207,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     const next = atLeast(wanted.size ?? size, minimumSize);
     if (!isSameSize(next, size)) {
       size = next;
-      update(next);
+      resize(next);
     }
     if (wanted.title !== undefined) {
       title = wanted.title;
