@@ -50,12 +50,19 @@ const ARGUMENTS = [
   // It goes back to this one when its plan was approved. That of the user's settings may ask nothing.
   '--permission-mode=default',
 ];
-/** Older versions know nothing of the first. */
+/** Older versions know nothing of some. */
 const SETTINGS = {
   // While it plans, it would otherwise decide by itself which commands may run.
   useAutoModeDuringPlan: false,
-  // It takes this for a mere look, and Git runs what the project names for talking with its server.
-  permissions: { ask: ['Bash(git ls-remote:*)'] },
+  permissions: {
+    ask: [
+      // It takes this for a mere look, and Git runs what the project names for talking with its server.
+      'Bash(git ls-remote:*)',
+      // Also to a Claude Code in another project, which would do what it says.
+      'SendMessage',
+    ],
+  },
+  crossSessionInbound: 'refuse',
 };
 const ENVIRONMENT = {
   CLAUDE_AGENT_SDK_CLIENT_APP: 'marrovek-desktop',

@@ -14,6 +14,9 @@ import type { ClaudeTurn } from './claude-turn.ts';
  * question.
  */
 
+/** So Claude Code calls those that it has begun itself. */
+const HELPER = /^a[\da-f]{16}$/u;
+
 interface OpenRequest {
   readonly nativeId: unknown;
   readonly request: Fields;
@@ -40,9 +43,10 @@ export function createClaudeRequests(send: (record: object) => void, onEvent: (e
     // A tool of a server also does what the rest of its input says.
     const command = (ofServer === null && textOf(input['command'], Number.POSITIVE_INFINITY)) || null;
     const call = { tool: toolName, input, isCommand: command !== null, changedPath };
-    if (allowed.has(call) || (toolName === 'Read' && isReadable(toolPath(input)))) {
-      return allow(nativeId, input);
-    }
+    const isHarmless =
+      (toolName === 'Read' && isReadable(toolPath(input))) ||
+      (toolName === 'SendMessage' && HELPER.test(textOf(input['to'])));
+    if (isHarmless || allowed.has(call)) return allow(nativeId, input);
     const turn = turnOf();
     const item = request['tool_use_id'];
     const itemId = isOpaqueId(item) ? item : null;
