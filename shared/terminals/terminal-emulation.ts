@@ -56,6 +56,7 @@ export function suppressTerminalQueryReplies({ parser }: QueryingTerminal): read
 interface LimitedTerminal extends QueryingTerminal {
   readonly cols: number;
   readonly rows: number;
+  readonly buffer: { readonly active: { readonly cursorX: number; readonly cursorY: number } };
   readonly markers: readonly unknown[];
   /** Only here can a handler change what the emulator's own one gets. */
   readonly _core: {
@@ -85,6 +86,15 @@ export function limitWork(terminal: object): void {
   for (const final of IN_LINE + BY_LINES) {
     parser.registerCsiHandler({ final }, ({ params }) => {
       params[0] = Math.min(params[0]!, IN_LINE.includes(final) ? limited.cols : limited.rows);
+      return false;
+    });
+  }
+  // The emulator crashes when a program erases all up to the last cell, which is the same as the whole screen.
+  const isLastCell = ({ cursorX, cursorY }: LimitedTerminal['buffer']['active']) =>
+    cursorX >= limited.cols - 1 && cursorY === limited.rows - 1;
+  for (const id of [{ final: 'J' }, { prefix: '?', final: 'J' }]) {
+    parser.registerCsiHandler(id, ({ params }) => {
+      if (params[0] === 1 && isLastCell(limited.buffer.active)) params[0] = 2;
       return false;
     });
   }

@@ -95,3 +95,9 @@ test.each(sessions.filter(([program]) => existsSync(`/usr/bin/${program}`)))(
     }
   },
 );
+
+test('a program erases the screen from its last cell', () => {
+  const screen = createScreen(SIZE, () => {});
+  screen.write('text\x1b[999;999H\x1b[1J');
+  expect(screen.handOver()[0]?.data).not.toContain('text');
+});
