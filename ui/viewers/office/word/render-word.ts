@@ -93,7 +93,8 @@ async function draw(
 function loadPicturesOnce(model: WordModel): void {
   const load = model.loadDocumentImage.bind(model);
   const addresses = new Map<string | null, Promise<string | null>>();
-  model.loadDocumentImage = (id, part) => {
+  // It fails where nothing says which file a picture is. Only the picture is missing then.
+  model.loadDocumentImage = async (id, part) => {
     const path = model.getPathById(part ?? model.documentPart, id);
     const address = addresses.get(path) ?? load(id, part);
     addresses.set(path, address);

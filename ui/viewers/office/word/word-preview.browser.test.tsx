@@ -163,10 +163,10 @@ const drawing = (content: string, wrap = '') =>
   `<w:p><w:r><w:drawing><wp:inline xmlns:wp="${FORMATS}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="900000"/>${wrap}<a:graphic xmlns:a="${FORMATS}/drawingml/2006/main"><a:graphicData>${content}</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`;
 
 test('a document shows with pictures in two forms, and a sign stands where one or a chart is missing', async () => {
-  const fill = '<pic:blipFill><a:blip/></pic:blipFill>';
+  const fill = `<pic:blipFill><a:blip xmlns:r="${RELATIONS}" r:embed="lost"/></pic:blipFill>`;
   const twice = `<pic:pic xmlns:pic="${FORMATS}/drawingml/2006/picture"><mc:AlternateContent><mc:Choice Requires="own">${fill}</mc:Choice><mc:Fallback>${fill}</mc:Fallback></mc:AlternateContent><pic:spPr/></pic:pic>`;
   const { root, pages } = await show(
-    await makeDocument(
+    await makeWordDocument(
       `${paragraph(text('A letter'))}${drawing(twice)}${drawing('<chart/>')}${drawing('<chart/>', '<wp:wrapNone/>')}<w:sectPr>${PAPER}</w:sectPr>`,
     ),
   );
