@@ -102,11 +102,13 @@ function isSafeDocxResourceUrl(raw: string): boolean {
   const start = value.slice(0, 64); // the rest is megabytes of a picture that may stand on each page
   if (!SAFE_RESOURCE.test(start) || CONTROL_CHARACTER.test(start)) return false;
   if (!/^data:image\/svg/i.test(start)) return true;
-  return !hasEndlessPicture(`"${value.replaceAll('"', '')}"`); // its type may have such marks, too
+  // The document may have such marks in the type of a picture. No program writes them there.
+  return !/["']/.test(value) && !hasEndlessPicture(`"${value}"`);
 }
 
+/** A picture of a style is a bullet, which Word never has as an SVG file. */
 const UNSAFE_CSS =
-  /@import(?!\w)|expression\s*\(|(?:^|[;{\s])behavior\s*:|-moz-binding\s*:|javascript\s*:|image-set\s*\(/i;
+  /@import(?!\w)|expression\s*\(|(?:^|[;{\s])behavior\s*:|-moz-binding\s*:|javascript\s*:|image-set\s*\(|data:image\/svg/i;
 
 /** Whether a style could load or run anything. */
 function containsUnsafeDocxCss(css: string): boolean {

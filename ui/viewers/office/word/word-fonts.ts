@@ -68,7 +68,7 @@ async function loadFace(
   looks: FontFaceDescriptors,
 ): Promise<FontFace | null> {
   try {
-    return await new FontFace(family, `url("${await address}")`, looks).load();
+    return await new FontFace(family, `url(${JSON.stringify(await address)})`, looks).load();
   } catch {
     return null;
   }

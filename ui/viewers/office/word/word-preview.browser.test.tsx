@@ -186,10 +186,13 @@ function makePictures(content: string, kind: string, places = 1) {
   });
 }
 
-test('a sign stands in place of a picture that would stop the window', async () => {
-  const { root } = await show(await makePictures(ENDLESS_PICTURE, 'image/svg+xml;of=&quot;me'));
-  expect(root.querySelector('img')!.src).toContain(encodeURIComponent(MISSING_PICTURE));
-});
+test.each(['', ';of=&quot;me', ";of='me"])(
+  'a sign stands in place of a picture that would stop the window: %s',
+  async (type) => {
+    const { root } = await show(await makePictures(ENDLESS_PICTURE, `image/svg+xml${type}`));
+    expect(root.querySelector('img')!.src).toContain(encodeURIComponent(MISSING_PICTURE));
+  },
+);
 
 test('a letterhead is read once, however many pages have it', async () => {
   const read = vi.spyOn(FileReader.prototype, 'readAsDataURL');
@@ -240,6 +243,7 @@ test('a hostile document sends nothing, and only links to the web and to mail op
     `background:\\75&#13;&#10;rl(${spy})`,
     `content:'/*';background:url(${spy});content:'*/'`,
     `background:image-set('${spy}' 1x)`,
+    `background:url(&quot;data:image/svg+xml,'${spy}&quot;)`,
   ]) {
     // oxlint-disable-next-line no-await-in-loop -- one after the other
     const { root, openExternalUrl } = await show(
