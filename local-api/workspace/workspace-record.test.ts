@@ -42,7 +42,9 @@ test('a drive that keeps silent is not asked again and again', async () => {
   const search = inspectFolder(root);
   expect(inspectFolder(root)).toBe(search);
   await search;
-  expect(inspectFolder(root)).not.toBe(search);
+  const next = inspectFolder(root);
+  expect(next).not.toBe(search);
+  await next;
 });
 
 test('a marker file chooses the markdown dialect, a folder of its name or one that cannot be read does not', async () => {
