@@ -35,12 +35,13 @@ test('after git has written the files, one can type again once the new text is t
 });
 
 test.each([
-  ['open', false, false],
-  ['opened meanwhile', true, false],
-  ['open in a window that closes', false, true],
-])(
+  ['open', false, null],
+  ['opened meanwhile', true, null],
+  ['open in a window that closes', false, 'app-close'],
+  ['open in a project that closes', false, 'workspace-switch'],
+] as const)(
   'what is typed into a document that is %s while the hooks of a commit go over it stands beside their text',
-  async (_case, isLate, closes) => {
+  async (_case, isLate, end) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     let file = { content: 'one\ntwo\n', version: '1' };
     const port = createTextStorage(file.content, async ({ content, baseVersion }) => {
@@ -71,15 +72,15 @@ test.each([
     expect([file.content, model.readSnapshot().content]).toEqual(['', 'one typed\ntwo\n']);
     await runHook('one\ntwo;\n', '3');
     const closed = vi.fn<() => void>();
-    if (closes) {
-      void document.save('app-close').then(closed);
+    if (end) {
+      void document.save(end).then(closed);
       await vi.advanceTimersByTimeAsync(1_000);
       await runHook('one\ntwo;\n', '4');
     }
     expect(closed).not.toHaveBeenCalled();
     resume();
     await vi.waitFor(() => expect(file.content).toBe('one typed\ntwo;\n'));
-    if (closes) await vi.waitFor(() => expect(closed).toHaveBeenCalled());
+    if (end) await vi.waitFor(() => expect(closed).toHaveBeenCalled());
     expect(session.getState().hasReplacedText).toBe(false);
   },
 );

@@ -37,7 +37,7 @@ interface OpenDocumentListener {
 /** The text is there as it was read, and once more as its editor has it. */
 const BYTES_PER_CHARACTER = 3;
 const BYTES_OF_ANY_DOCUMENT = 50_000;
-/** How long the window stays open for a program that works on the file. */
+/** How long a document that closes waits for a program that works on its file. */
 const LAST_CHANGE_MS = 8_000;
 
 let lastKey = 0;
@@ -185,7 +185,8 @@ export class OpenDocument implements DocumentInputOwner {
   async save(reason: DocumentSessionDrainReason): Promise<void> {
     const isTypedMeanwhile = this.#heldChanges !== null && this.holdsUnsavedText;
     await this.session?.flushCurrent(reason);
-    if (reason !== 'app-close' || !isTypedMeanwhile) return;
+    const goesOn = reason === 'document-switch' || reason === 'git-auto-commit';
+    if (goesOn || !isTypedMeanwhile) return;
     // The program may put an older text in its place, and nobody would be left who notices.
     await waitAtMost(this.#whileLeftAlone, LAST_CHANGE_MS, 'The program goes on.').catch(() => {});
     await this.input.readAgain();
