@@ -73,6 +73,7 @@ test.each([
     await runHook('one\ntwo;\n', '3');
     const closed = vi.fn<() => void>();
     if (end) {
+      await session.requestSave();
       void document.save(end).then(closed);
       await vi.advanceTimersByTimeAsync(1_000);
       await runHook('one\ntwo;\n', '4');

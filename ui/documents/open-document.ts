@@ -183,7 +183,7 @@ export class OpenDocument implements DocumentInputOwner {
 
   /** Completes when everything is stored that is typed by then. */
   async save(reason: DocumentSessionDrainReason): Promise<void> {
-    const isTypedMeanwhile = this.#heldChanges !== null && this.holdsUnsavedText;
+    const isTypedMeanwhile = this.session?.isEditedOnHold;
     await this.session?.flushCurrent(reason);
     const goesOn = reason === 'document-switch' || reason === 'git-auto-commit';
     if (goesOn || !isTypedMeanwhile) return;

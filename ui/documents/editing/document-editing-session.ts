@@ -111,7 +111,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #savedTimer: ReturnType<typeof setTimeout> | undefined;
   #tryAgainTimer: ReturnType<typeof setTimeout> | undefined;
   #operations = 0;
-  #isOnHold = false;
+  /** The stored edits when a program began to work on the file; null while none does. */
+  #storedBeforeHold: number | null = null;
   #disposed = false;
   #state: DocumentSessionState;
 
@@ -164,6 +165,11 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
 
   get wasEdited(): boolean {
     return this.#edits > 0;
+  }
+
+  /** The program that works on the file may know nothing of the last edits, saved or not. */
+  get isEditedOnHold(): boolean {
+    return this.#storedBeforeHold !== null && this.#edits > this.#storedBeforeHold;
   }
 
   /** Nobody shows it, storage holds all there is, and nobody is about to write an older text over it. */
@@ -241,7 +247,7 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
    * dies.
    */
   setOnHold(isOnHold: boolean): void {
-    this.#isOnHold = isOnHold;
+    this.#storedBeforeHold = isOnHold ? this.#storedEdits : null;
     this.#stored.noteProgram(isOnHold);
     if (!isOnHold) this.#scheduleAutoSave();
   }
@@ -281,7 +287,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #autoSave(): void {
     const due = this.#saveMode === 'auto' && this.#hasUnstoredEdits && this.#unavailable === null;
     if (!due || this.#disposed || this.#operations > 0) return;
-    if (this.#isOnHold) this.#onUnsaved?.({ content: this.readText(), base: this.#stored.current.content });
+    if (this.#storedBeforeHold !== null)
+      this.#onUnsaved?.({ content: this.readText(), base: this.#stored.current.content });
     else this.#save('edit').catch(() => {}); // the state shows it
   }
 
