@@ -210,7 +210,7 @@ function isWholeSelected(
   { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
   field: EditableField,
 ): boolean {
-  const isKey = key === 'a' && (ctrlKey || metaKey) && !shiftKey && !altKey;
+  const isKey = key.toLowerCase() === 'a' && (ctrlKey || metaKey) && !shiftKey && !altKey;
   return isKey && field.selectionStart === 0 && field.selectionEnd === field.value.length;
 }
 

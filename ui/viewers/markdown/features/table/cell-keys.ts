@@ -48,7 +48,7 @@ export function listenToCellKeys(
       else leave('after');
       return true;
     }
-    if (isMod && key === 'a' && !shiftKey && !altKey) {
+    if (isMod && key.toLowerCase() === 'a' && !shiftKey && !altKey) {
       const { length } = text.value;
       // By itself the browser would select the whole document. That is what the second press means.
       if (text.selectionEnd - text.selectionStart < length) text.setSelectionRange(0, length);

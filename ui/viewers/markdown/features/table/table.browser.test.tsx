@@ -258,7 +258,7 @@ test('left is where one sees it, also in a table that runs from right to left', 
 test('what is copied from a cell is the same text elsewhere', async () => {
   const editor = await open(`${TABLE}\n\nBelow`);
   await userEvent.click(cell(2, 1));
-  await press('{Control>}ax{/Control}');
+  await press('{Control>}Ax{/Control}'); // as Caps Lock sends it
   expect(editor.text).toContain('| 3 |  |');
   editor.view.focus();
   editor.view.dispatch({ selection: { anchor: editor.view.state.doc.length } });
