@@ -12,11 +12,15 @@ const SEPARATOR = '\u001f';
 /** Names can have several lines, too, but only a path begins with a slash. */
 const NEXT_LINE = /\n(?=\/)/;
 const CANCELLED = 1;
+const REFUSED = 255;
 
 export function createNativePicker(testRun: TestRun | null): NativePicker {
   if (testRun !== null) return async () => testRun.takePick();
   return async (options) => {
-    const result = await runFirstInstalled(listPrograms(options));
+    const programs = listPrograms(options);
+    let result = await runFirstInstalled(programs);
+    // Where the user's language isn't installed, zenity refuses a title with an umlaut.
+    if (result?.code === REFUSED) result = await runFirstInstalled(programs, { LC_ALL: 'C.UTF-8' });
     if (result === null) {
       const missing = new Error('No program can show a file dialog. Install zenity or kdialog.');
       throw Object.assign(missing, { code: 'NO_FILE_DIALOG' });

@@ -39,10 +39,11 @@ export function runProgram(
 /** Runs the first of these programs that is installed; null when none is. */
 export async function runFirstInstalled(
   programs: readonly (readonly [file: string, args: readonly string[]])[],
+  environment: Readonly<Record<string, string>> = {},
 ): Promise<ProgramResult | null> {
   for (const [file, args] of programs) {
     try {
-      return await runProgram(file, args);
+      return await runProgram(file, args, { environment });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }

@@ -67,6 +67,9 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
     install('zenity', "printf '/a\\nb\\n'");
     expect(await pick(options)).toEqual(['/a\nb']);
 
+    install('zenity', '[ "$LC_ALL" = C.UTF-8 ] || exit 255; echo /a'); // as in a language that isn't installed
+    expect(await pick({ kind: 'folder', title: 'Ordner öffnen' })).toEqual(['/a']);
+
     install('zenity', 'exit 1');
     expect(await pick({ kind: 'file' })).toEqual([]);
     install('zenity', 'echo "no such option" >&2; exit 255');
