@@ -156,6 +156,15 @@ test('Escape closes the menu of a cell, and then the search', async () => {
   expect(document.activeElement).toBe(cell(1, 2).element());
 });
 
+test('after Escape, Tab leaves the table from any of its cells', async () => {
+  open(`id,note\n${'1,one\n'.repeat(1000)}`);
+  for (const way of ['', '{Shift>}']) {
+    await userEvent.click(cell(5, 2));
+    await userEvent.keyboard(`{Escape}${way}{Tab}`);
+    expect(scroller().contains(document.activeElement)).toBe(false);
+  }
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {

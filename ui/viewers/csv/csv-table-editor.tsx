@@ -14,6 +14,7 @@ import {
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
 import { moveHistoryInField, readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
+import { ESCAPED_MS, stepOut } from '../../kit/controls/step-out.ts';
 import { useEditorPaneMenuContributionPublisher } from '../pane-menu/editor-pane-menu-contribution.tsx';
 import type { EditorViewItem } from '../pane-menu/editor-view-items.tsx';
 import type { DocumentNavigationPort } from '../../documents/links/document-navigation.ts';
@@ -150,12 +151,18 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     openCsvReference(navigation, reference);
   }
 
+  /** After Escape, Tab leaves the table, and not only its cell. */
+  const escapedAt = useRef(-Infinity);
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || event.altKey) return;
-    const { shiftKey } = event;
+    const { shiftKey, timeStamp } = event;
     const key = event.key.toLowerCase();
+    const isLeaving = key === 'tab' && timeStamp - escapedAt.current < ESCAPED_MS;
+    if (key !== 'shift') escapedAt.current = key === 'escape' ? timeStamp : -Infinity;
     const isCommand = event.ctrlKey || event.metaKey;
-    if (isCommand && (key === 'z' || key === 'y')) {
+    if (isLeaving) {
+      stepOut(scrollRef.current!, shiftKey);
+    } else if (isCommand && (key === 'z' || key === 'y')) {
       event.preventDefault();
       const move = (): void => {
         if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();

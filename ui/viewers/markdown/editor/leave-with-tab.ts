@@ -1,6 +1,5 @@
 import { ViewPlugin } from '@codemirror/view';
-
-const ESCAPED_MS = 2000;
+import { ESCAPED_MS, stepOut } from '../../../kit/controls/step-out.ts';
 
 /**
  * After Escape, Tab leaves the text. By itself the browser would go through all links and boxes in it first, beginning at
@@ -15,14 +14,7 @@ export const leaveWithTab = ViewPlugin.define((view) => {
     const isLeaving = key === 'Tab' && timeStamp - escapedAt < ESCAPED_MS;
     if (key !== 'Shift') escapedAt = key === 'Escape' ? timeStamp : -Infinity;
     if (key === 'Escape') view.setTabFocusMode(ESCAPED_MS); // in a block the editor doesn't hear of it
-    if (!isLeaving || !view.hasFocus) return;
-    // The browser goes on from here.
-    const exit = document.createElement('span');
-    exit.tabIndex = -1;
-    exit.addEventListener('blur', () => exit.remove());
-    if (shiftKey) view.scrollDOM.before(exit);
-    else view.scrollDOM.after(exit);
-    exit.focus({ preventScroll: true });
+    if (isLeaving && view.hasFocus) stepOut(view.scrollDOM, shiftKey);
   }
 
   view.dom.addEventListener('keydown', onKey, { capture: true, signal: listening.signal });
