@@ -115,6 +115,16 @@ test('what is sent while its conversation begins is heard, whoever has gone on t
   expect(conversation.getState()).toMatchObject({ waiting: null, draft: { text: '' } });
 });
 
+test('who clears a conversation as in a terminal goes on in a new one', async () => {
+  const { conversation, heard } = converse(null, undefined, { closeAgentSession: async () => {} });
+  await conversation.start();
+  for (const text of ['/clear', 'Hello']) {
+    conversation.setDraft(text);
+    await conversation.send();
+  }
+  expect(heard).toEqual([['life 2', 'Hello']]);
+});
+
 test('what is sent while the former conversation still ends is meant for the new one', async () => {
   const { promise: closing, resolve: end } = Promise.withResolvers<void>();
   const { conversation, heard } = converse(null, undefined, { closeAgentSession: () => closing });

@@ -40,6 +40,9 @@ import { promptsOf, unfinishedPrompts } from './prompts-of.ts';
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
 export const COMPACT = 'compact';
 
+/** Has another conversation begin. People know it from terminals. */
+const CLEAR = '/clear';
+
 export type AgentDesktop = MembersOf<typeof agentBridge> &
   MembersOf<typeof itemExecutionBridge> &
   ReferenceDesktop;
@@ -417,7 +420,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
     const { snapshot, waiting } = getState();
     change(draft === waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
-    const isCompaction = draft.text.trim() === `/${COMPACT}` && snapshot?.capabilities.compaction;
+    const command = draft.text.trim();
+    // Claude Code would do so behind the back of this conversation, which would be lost to it.
+    if (command === CLEAR && !snapshot?.display.runningTurnId) {
+      await beginAnew(getState().runtimeId);
+      return;
+    }
+    const isCompaction = command === `/${COMPACT}` && snapshot?.capabilities.compaction;
     if (isCompaction) {
       remember();
       return compact();
