@@ -33,3 +33,8 @@ export function parseNumstatCount(value: string): number | null {
 export function stripGitPrefix(value: string): string {
   return value.replace(/^[ab]\//, '');
 }
+
+/** What people write about a commit has any length. A window that draws millions of letters stands still, or crashes. */
+export function shortenText(text: string, maxLength = 1_000): string {
+  return text.length > maxLength ? `${text.slice(0, maxLength)}…` : text;
+}

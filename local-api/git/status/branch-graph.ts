@@ -4,7 +4,7 @@ import { askGit, findHead, UNASKED } from '../ask-git.ts';
 import { parseNameStatus, withRenames } from './changed-files.ts';
 import { DETACHED, normalizeGitBranches, readCurrentBranch, readGitBranches } from './git-branches.ts';
 import { execGitStreaming, GIT_MUTATION_TIMEOUT_MS, type GitOptions } from '../git-command.ts';
-import { parseNumstatCount } from '../git-texts.ts';
+import { parseNumstatCount, shortenText } from '../git-texts.ts';
 
 interface HistoryRange {
   readonly limit: number;
@@ -72,10 +72,10 @@ async function readGitHistory(rootPath: string, range: HistoryRange): Promise<re
     return {
       commit_id: id,
       parent_ids: parents.split(' ').filter(Boolean),
-      author_name: name || 'Unknown',
+      author_name: shortenText(name || 'Unknown'),
       author_email: email,
       created_at: date || null,
-      message: subject.join(FIELD) || '(no message)',
+      message: shortenText(subject.join(FIELD)) || '(no message)',
       changes: parseNameStatus(files).map((file) => ({
         ...file,
         ...(countsByCommit.get(id)?.get(file.path) ?? { additions: null, deletions: null }),

@@ -1,5 +1,6 @@
 import type { GitBranch } from '#shared/git/workspace-git-status.ts';
 import { askGit } from '../ask-git.ts';
+import { shortenText } from '../git-texts.ts';
 
 /** How a status names a HEAD that is on no branch. */
 export const DETACHED = 'detached';
@@ -48,9 +49,9 @@ function parseGitBranchLine(line: string): GitBranch | null {
     ahead: Number(/ahead (\d+)/.exec(track)?.[1] ?? 0),
     behind: Number(/behind (\d+)/.exec(track)?.[1] ?? 0),
     lastCommitId: id || null,
-    lastCommitMessage: subject || null,
+    lastCommitMessage: subject ? shortenText(subject) : null,
     lastCommitDate: date || null,
-    lastCommitAuthorName: author || null,
+    lastCommitAuthorName: author ? shortenText(author) : null,
   };
 }
 

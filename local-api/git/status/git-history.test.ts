@@ -90,6 +90,15 @@ test('a partial clone has a history too, and tells what would come', async () =>
   expect(coming.map((file) => file.path)).toEqual(['b', 'c']);
 });
 
+test('of a message without end, the beginning is shown', async () => {
+  git('init', '--quiet');
+  const id = commit(`${'a'.repeat(5_000)}\n\n${'b'.repeat(90_000)}`);
+  const { branches, commits } = await getWorkspaceGitBranchGraph(root);
+  const { body } = await getWorkspaceGitCommitDetail(root, id);
+  const texts = [branches[0]?.lastCommitMessage, commits[0]?.message, body];
+  expect(texts.map((text) => text?.length)).toEqual([1_001, 1_001, 50_001]);
+});
+
 test('a commit is shown line by line, and a long one by its beginning', async () => {
   git('init', '--quiet');
   git('config', 'diff.noprefix', 'true');
