@@ -43,6 +43,16 @@ test.each([
   ],
   ['one within another', draw(`<image href='data:image/svg+xml;base64,${btoa(nest(9, copies))}'/>`), true],
   [
+    'one within another, in other letters',
+    draw(`<image href="da&#10;ta&#58;image/svg+xml;of='me;base64,${btoa(nest(9, copies))}"/>`),
+    true,
+  ],
+  [
+    'one in the style of another',
+    draw(`<style>a{background:url("data:image/svg+xml;base64,${btoa(nest(9, copies))}")}</style>`),
+    true,
+  ],
+  [
     'copies without number in each other',
     nest(50_000, (id, before) => `<use id="${id}" href="#${before}"/>`),
     true,

@@ -2,7 +2,10 @@
 const MOST_ELEMENTS = 1_000_000;
 /** For a picture with very many rules, until it counts as endless, too. */
 const MOST_MS = 2_000;
-const SVG_ADDRESS = /(["'])data:image\/svg\+xml([^"',]*),(.*?)\1/gis;
+/** One that has a line end or a tab anywhere is read like one without. */
+const DATA_ADDRESS = /^\s*d[\sat]+:/i;
+const SVG_ADDRESS = /^\s*data:image\/svg\+xml([^,]*),(.*)/is;
+const SVG_ADDRESSES_IN_CSS = /(["'])(data:image\/svg\+xml.*?)\1/gis;
 const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
 
 /**
@@ -22,12 +25,15 @@ export function isEndlessSvg(file: Uint8Array<ArrayBuffer>): boolean {
   return unfoldsWithoutEnd(decodePicture(file));
 }
 
-/** The same for the pictures within another one, or within a theme's style sheet, as the main process has written it. */
-export function hasEndlessPicture(text: string): boolean {
-  const pictures = text.matchAll(SVG_ADDRESS);
-  return Array.from(pictures, ([, , parameters = '', data = '']) => readData(parameters, data)).some(
-    unfoldsWithoutEnd,
-  );
+/** The same for an address that holds the picture. */
+export function isEndlessAddress(address: string): boolean {
+  const [, parameters, data = ''] = SVG_ADDRESS.exec(address.replaceAll(/[\t\n\r]/g, '')) ?? [];
+  return parameters !== undefined && unfoldsWithoutEnd(readData(parameters, data));
+}
+
+/** The same for the pictures of a style, such as those of a theme's style sheet, as the main process has written it. */
+export function hasEndlessPicture(css: string): boolean {
+  return css.matchAll(SVG_ADDRESSES_IN_CSS).some(([, , address = '']) => isEndlessAddress(address));
 }
 
 function readData(parameters: string, data: string): string {
@@ -52,7 +58,6 @@ function decodePicture(bytes: Uint8Array<ArrayBuffer>): string {
 
 /** Counts what would be drawn: each part as often as others refer to it. */
 export function unfoldsWithoutEnd(svg: string): boolean {
-  if (hasEndlessPicture(svg)) return true;
   const picture = new DOMParser().parseFromString(svg, 'image/svg+xml');
   const counts = new Map<Element, number>();
   let rules: ReadonlyMap<Element, readonly string[]>;
@@ -86,6 +91,10 @@ export function unfoldsWithoutEnd(svg: string): boolean {
 function listReferences(element: Element): readonly string[] {
   return element.getAttributeNames().flatMap((name) => {
     const value = element.getAttribute(name)!;
+    const isEndless = DATA_ADDRESS.test(value)
+      ? isEndlessAddress(value)
+      : value.includes('url(') && hasEndlessPicture(value);
+    if (isEndless) throw new RangeError('It shows an endless picture.');
     if (!value.includes('#')) return [];
     return /(?:^|:)href$/.test(name) && value.startsWith('#') ? [value.slice(1)] : listAddressedIds(value);
   });
@@ -96,6 +105,7 @@ function readRules(picture: Document): ReadonlyMap<Element, readonly string[]> {
   const named = new Map<Element, readonly string[]>();
   const latest = performance.now() + MOST_MS;
   for (const { textContent } of picture.querySelectorAll('style')) {
+    if (hasEndlessPicture(textContent)) throw new RangeError('It shows an endless picture.');
     for (const rule of textContent.split('}')) {
       const [selector = '', style = ''] = rule.split('{').slice(-2);
       const ids = listAddressedIds(style);

@@ -1,5 +1,5 @@
 import { codedError } from '#shared/coded-error.ts';
-import { hasEndlessPicture } from '../../../core/endless-picture.ts';
+import { isEndlessAddress } from '../../../core/endless-picture.ts';
 
 /** On links to the web and to mail addresses, which do nothing by themselves. */
 export const CONTROLLED_DOCX_EXTERNAL_HREF_ATTRIBUTE = 'data-marrovek-docx-external-href';
@@ -101,9 +101,7 @@ function isSafeDocxResourceUrl(raw: string): boolean {
   const value = raw.trim();
   const start = value.slice(0, 64); // the rest is megabytes of a picture that may stand on each page
   if (!SAFE_RESOURCE.test(start) || CONTROL_CHARACTER.test(start)) return false;
-  if (!/^data:image\/svg/i.test(start)) return true;
-  // The document may have such marks in the type of a picture. No program writes them there.
-  return !/["']/.test(value) && !hasEndlessPicture(`"${value}"`);
+  return !/^data:image\/svg/i.test(start) || !isEndlessAddress(value);
 }
 
 /** A picture of a style is a bullet, which Word never has as an SVG file. */
