@@ -156,6 +156,17 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
+test('redo brings back what was written also with Caps Lock', async () => {
+  const { view } = open('');
+  view.focus();
+  await userEvent.keyboard('one{Enter}two{Control>}zz{/Control}');
+  const redo = { key: 'z', keyCode: 90, ctrlKey: true, shiftKey: true, bubbles: true };
+  for (let press = 0; press < 2; press += 1) {
+    view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', redo));
+  }
+  expect(view.state.doc.toString()).toBe('one\ntwo');
+});
+
 test('replaces what was found, and no half of a letter before it', async () => {
   const { view } = open('𝗡𝗲𝘄 é½ rose');
   view.focus();

@@ -1,5 +1,5 @@
-import { historyKeymap } from '@codemirror/commands';
-import { Compartment, EditorState, type Extension, type Transaction } from '@codemirror/state';
+import { historyKeymap, redo } from '@codemirror/commands';
+import { Compartment, EditorState, Prec, type Extension, type Transaction } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { useEffectEvent, useLayoutEffect, useReducer, useRef, useState, type RefObject } from 'react';
 import { useEditorAppearanceRevision } from '../../appearance/editor-appearance.tsx';
@@ -54,6 +54,14 @@ function refuseFiles({ dataTransfer }: DragEvent): boolean {
   return true;
 }
 
+/** Caps Lock makes the letter small again, and the editor would take it for undo. */
+function redoWithCapsLock(event: KeyboardEvent, view: EditorView): boolean {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+  if (key !== 'z' || !shiftKey || altKey || !(ctrlKey || metaKey)) return false;
+  redo(view);
+  return true;
+}
+
 const textViewing: Extension = [
   EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
   // A file that holds one is no text, and could not be opened again.
@@ -66,6 +74,7 @@ const textViewing: Extension = [
   emojiDeletion,
   draggedSelection,
   keymap.of(historyKeymap),
+  Prec.high(EditorView.domEventHandlers({ keydown: redoWithCapsLock })),
   textViewViewportLayout,
 ];
 
