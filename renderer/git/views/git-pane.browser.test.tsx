@@ -78,6 +78,13 @@ test('nothing is discarded before the user knows which files are lost for good',
   await expect.element(row('new b.md')).not.toBeInTheDocument();
 });
 
+test('who looks for what was put aside, while other changes are in the way, is told how it comes back', async () => {
+  await show({ changed: ['a.md'], stashed: 1 });
+  await button('More actions').click();
+  const comesBack = page.getByRole('menuitem', { name: /^Bring back what was put aside.*Commit them/ });
+  await expect.element(comesBack).toBeDisabled();
+});
+
 test('what a program changes shows, in a list of any length', async () => {
   const { change } = await show({});
   await expect.element(page.getByText('No changes')).toBeVisible();

@@ -1,4 +1,4 @@
-import { Archive, Ellipsis, Undo2 } from 'lucide-react';
+import { Archive, ArchiveRestore, Ellipsis, Undo2 } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '#ui/kit/controls/button.tsx';
@@ -83,6 +83,14 @@ export function MoreActions({
           disabled={disabled || isInterrupted || !hasCommits}
           onClick={choose(onStash)}
         />
+        {hasStash && (
+          <DesktopMenuItem
+            icon={<ArchiveRestore size={15} strokeWidth={1.75} />}
+            label={t('source-control.action.restoreStash')}
+            detail={t('source-control.error.checkoutOverwrite')}
+            disabled
+          />
+        )}
         <DesktopMenuSeparator />
         <DesktopMenuItem
           icon={<Undo2 size={15} strokeWidth={1.75} />}
