@@ -347,6 +347,29 @@ test.each([
   expect(draft()).toBe('A thought');
 });
 
+test('a prompt that is refused after the page was loaded again comes back, too', async () => {
+  let id = '';
+  const told = (revision: number, deliveryStatus: string) => {
+    const prompt = { id, kind: 'user', text: 'A thought', submissionId: id, deliveryStatus, turnId: null };
+    const session = { id: 's', instanceId: 'life 1', isConfirmed: true };
+    const display = { ...EMPTY_AGENT_DISPLAY, parts: [prompt] };
+    return { revision, session, display, capabilities: {} };
+  };
+  const itemId = crypto.randomUUID();
+  const { conversation } = converse(null, async (commandId) => void (id = commandId), {}, undefined, itemId);
+  await conversation.start();
+  conversation.setDraft('A thought');
+  await conversation.send();
+  conversation.dispose();
+
+  const resumeAgentSession = async () => told(1, 'queued');
+  const { conversation: next, host } = converse(null, undefined, { resumeAgentSession }, undefined, itemId);
+  await next.start();
+  expect(next.getState().draft.text).toBe('');
+  host().postMessage({ snapshot: told(2, 'rejected') });
+  await expect.poll(() => next.getState().draft.text).toBe('A thought');
+});
+
 test.each<[occasion: string, leave: (conversation: AgentConversation) => void]>([
   ['another conversation begins', (conversation) => void conversation.beginAnew()],
   ['a model of another connection is chosen', (conversation) => conversation.choose({ model: 'b' })],

@@ -121,7 +121,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     storedSession: life.storedId,
     hasDraft: stored['draft'] !== undefined,
   });
-  const delivery = createPromptDelivery((draft, commandId) => {
+  const delivery = createPromptDelivery(words.sentBefore, (draft, commandId) => {
     words.noteReturned(commandId);
     setDraft(joinDrafts(draft, getState().draft));
   });

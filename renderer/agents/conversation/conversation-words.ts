@@ -25,6 +25,8 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
   let kept = readKeptWords(place());
 
   return Object.freeze({
+    /** The ids of the prompts that the page before this one has sent. */
+    sentBefore: kept.sent.map(({ id }) => id),
     /** False until somebody has taken what was written before. */
     hasDraft: () => hasDraft,
     claimDraft: () => void (hasDraft = true),

@@ -2,12 +2,15 @@ import type { AgentPrompt } from '#shared/agents/contract/display.ts';
 import { EMPTY_DRAFT, type PromptDraft } from '../references/prompt-draft.ts';
 
 /** Prompts on their way to the agent. What it does not take goes back to the draft, in the order in which it was sent. */
-export function createPromptDelivery(giveBack: (draft: PromptDraft, commandId: string) => void) {
+export function createPromptDelivery(
+  sentBefore: readonly string[],
+  giveBack: (draft: PromptDraft, commandId: string) => void,
+) {
   const sent = new Map<string, PromptDraft>();
   /** For each prompt, the oldest first: completes when the agent has it, or the draft has it back. */
   const underWay = new Set<Promise<void>>();
   /** The agent has these, or they wait for it. */
-  const taken = new Set<string>();
+  const taken = new Set(sentBefore);
   /** No conversation has shown these yet. */
   const unseen = new Map<string, PromptDraft>();
   /** The draft has these back. */
