@@ -98,9 +98,9 @@ export async function listFolderPrograms(
   return [...new Set([...commands, ...hook, ...inner.flat()])];
 }
 
-/** Git also looks into these, with the settings that they have. */
+/** Git also looks into these, with the settings that they have, wherever in the repository they are. */
 async function listSubmodules(rootPath: string): Promise<readonly string[]> {
-  const index = await askGit(rootPath, ['ls-files', '--stage', '-z']);
+  const index = await askGit(rootPath, ['ls-files', '--stage', '-z', ':/']);
   const folders = [...index.matchAll(/(?<=^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, name]) =>
     path.join(rootPath, name!),
   );
