@@ -92,7 +92,8 @@ export async function listFolderPrograms(
     .filter(([, command]) => !NO_PROGRAM.test(command))
     .map(([key, value]) => (key.startsWith('protocol.') ? `${key}=${value}` : value));
   if (purpose !== 'looking') return commands;
-  const hook = await findLookingHook(rootPath, new Map(ofFolder).get('core.hookspath'));
+  const hasUsersHooks = ofUser.has('core.hookspath') && !new Map(ofFolder).has('core.hookspath');
+  const hook = hasUsersHooks ? [] : await findLookingHook(rootPath);
   const submodules = await listSubmodules(rootPath);
   const inner = await Promise.all(submodules.map((folder) => listFolderPrograms(folder, purpose)));
   return [...new Set([...commands, ...hook, ...inner.flat()])];
@@ -116,9 +117,12 @@ async function listSubmodules(rootPath: string): Promise<readonly string[]> {
 const lookAt = (file: string) => lstat(file).catch(() => null);
 
 /** The one hook that runs also when nothing is changed. */
-async function findLookingHook(rootPath: string, hooksPath: string | undefined): Promise<readonly string[]> {
-  const own = path.join(await askGit(rootPath, ['rev-parse', '--git-common-dir']), 'hooks');
-  const hook = path.join(hooksPath ?? own, 'post-index-change');
+async function findLookingHook(rootPath: string): Promise<readonly string[]> {
+  const place = ['rev-parse', '--git-path', 'hooks/post-index-change'];
+  // Not isolated, which would hide it. Nothing runs for that.
+  const { stdout } = await execGit(rootPath, place, { optionalLocks: false }).catch(() => ({ stdout: '' }));
+  const hook = stdout.replace(/\n$/, '');
+  if (hook === '') return []; // there is no repository
   return access(path.resolve(rootPath, hook), constants.X_OK).then(
     () => [hook],
     () => [],

@@ -89,12 +89,12 @@ test.skipIf(!claudeProgram)('nor does Claude Code, which looks at changes withou
   const folder = path.join(workspaceRoot, 'docs');
   for (const each of [submodule, folder]) mkdirSync(each);
   configure(submodule, ['core.fsmonitor', `touch ${harm}; false`]);
-  configure(workspaceRoot);
-  writeFileSync(path.join(workspaceRoot, '.git/hooks/post-index-change'), '', { mode: 0o755 });
+  configure(workspaceRoot, ['core.hooksPath', 'docs']);
+  writeFileSync(path.join(folder, 'post-index-change'), '', { mode: 0o755 });
   const { open, say, ended, decide, texts } = connectAgent(CLAUDE_RUNTIME, program, folder);
   await open();
   await say('Hello');
-  expect((await decide('decline')).command).toBe(`../.git/hooks/post-index-change\ntouch ${harm}; false`);
+  expect((await decide('decline')).command).toBe(`post-index-change\ntouch ${harm}; false`);
   await ended('interrupted');
   await say('Hello again');
   expect(existsSync(harm)).toBe(false);
