@@ -21,6 +21,9 @@ interface LocalCommitDetailProps {
   readonly isHead: boolean;
 }
 
+/** The first commit of a large project can have many thousands. */
+const MAX_SHOWN_FILES = 500;
+
 /** A commit, and what it has changed in each file. */
 export function LocalCommitDetail({
   commit,
@@ -32,6 +35,7 @@ export function LocalCommitDetail({
   const { t, formatDate } = useLocalization();
   const files = detail?.files ?? [];
   const counted = files.length > 0 ? files : commit.changes;
+  const listed = files.length > 0 || loading ? files : commit.changes.map(describeUnreadChange);
   const date = new Date(commit.created_at ?? '');
   return (
     <>
@@ -61,16 +65,18 @@ export function LocalCommitDetail({
           {explainFailure(error, t)}
         </p>
       )}
-      {files.map((file) => (
-        <FileDiffView key={`${file.status}:${file.oldPath}:${file.path}`} file={file} />
+      {listed.slice(0, MAX_SHOWN_FILES).map((file) => (
+        <FileDiffView
+          key={`${file.status}:${file.oldPath}:${file.path}`}
+          file={file}
+          contentMode={files.length > 0 ? 'diff' : 'metadata'}
+        />
       ))}
-      {!loading &&
-        files.length === 0 &&
-        commit.changes
-          .map(describeUnreadChange)
-          .map((file) => (
-            <FileDiffView key={`${file.oldPath}:${file.path}`} file={file} contentMode="metadata" />
-          ))}
+      {listed.length > MAX_SHOWN_FILES && (
+        <p className="git-note">
+          +{t('source-control.commit.files', { count: listed.length - MAX_SHOWN_FILES })}
+        </p>
+      )}
       {!loading && error === null && counted.length === 0 && (
         <p className="git-note">{t('source-control.commit.noFileChanges')}</p>
       )}
