@@ -28,3 +28,17 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     expect(await askAs(65_534, '::ffff:127.0.0.1')).toContain('403 Forbidden');
   },
 );
+
+test('strangers cannot take up all files that this process may open', async () => {
+  const page = path.join(makeTestFolder(), 'index.html');
+  writeFileSync(page, 'Our plans');
+  const { port, close } = await startStaticFileServer(page, 'own.localhost');
+  onTestFinished(close);
+  const strangers = Array.from({ length: 400 }, () =>
+    connect(port, '127.0.0.1')
+      .on('error', () => {})
+      .resume(),
+  );
+  const open = () => strangers.filter(({ readyState }) => readyState === 'open').length;
+  await expect.poll(open).toBe(300);
+});
