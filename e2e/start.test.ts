@@ -1,7 +1,8 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { findBrowser } from '#runtime/chromium/find-browser.ts';
 import { killBrowser, launch, startApplication } from './application.ts';
 
 function makeProject(name: string): string {
@@ -87,7 +88,13 @@ test('nothing is left of it when it is killed', async () => {
 });
 
 test('a window comes back with its folder when its page crashes or loses its connection, and when the browser dies', async () => {
-  const application = await startApplication({ arguments: [makeProject('garden')] });
+  const folder = makeTestFolder();
+  const [browser, sign] = ['browser', 'sign'].map((name) => path.join(folder, name)) as [string, string];
+  // The one that starts while there is a sign can open no windows.
+  const script = `#!/bin/sh\nrm ${sign} 2>/dev/null && set -- "$@" --disable-extensions\nexec ${findBrowser()} "$@"`;
+  writeFileSync(browser, script, { mode: 0o755 });
+  const environment = { MARROVEK_BROWSER: browser };
+  const application = await startApplication({ arguments: [makeProject('garden')], environment });
   const window = await application.window();
   const loads = () => application.log().split('renderer finished loading').length - 1;
   await expect.poll(loads).toBe(1);
@@ -99,6 +106,7 @@ test('a window comes back with its folder when its page crashes or loses its con
   await killBrowser(window, 'network.mojom.NetworkService');
   await expect.poll(loads).toBe(3);
 
+  writeFileSync(sign, '');
   await killBrowser(window);
   await expect.poll(loads).toBe(4);
   const pages = (await application.connect()).contexts().flatMap((context) => context.pages());

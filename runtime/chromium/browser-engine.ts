@@ -28,6 +28,7 @@ export interface BrowserEngine {
   /** A page that no window shows. Nothing that it stores outlives it, and nobody shares it. */
   openHidden(): Promise<BlankPage>;
   close: BrowserProcess['close'];
+  kill: BrowserProcess['kill'];
 }
 
 /** Completes as soon as the browser answers. Its controller, which later windows need, may still be starting. */
@@ -146,5 +147,6 @@ export async function startEngine(setup: BrowserSetup): Promise<BrowserEngine> {
     openWindow,
     openHidden,
     close: browser.close,
+    kill: browser.kill,
   });
 }

@@ -14,6 +14,8 @@ export interface BrowserProcess {
   readonly exited: Promise<number | null>;
   /** Asks no page. Completes when the process has ended, and answers whether it has written what its pages have stored. */
   close(): Promise<boolean>;
+  /** As if it had crashed: its windows have not been closed by their user. */
+  kill(): void;
 }
 
 export interface BrowserSetup {
@@ -105,7 +107,13 @@ function spawnBrowser(setup: BrowserSetup): { browser: BrowserProcess; lastWords
   }
 
   return {
-    browser: Object.freeze({ pid: child.pid ?? 0, devTools, exited, close }),
+    browser: Object.freeze({
+      pid: child.pid ?? 0,
+      devTools,
+      exited,
+      close,
+      kill: () => void child.kill('SIGKILL'),
+    }),
     lastWords: () => said.trim(),
   };
 }

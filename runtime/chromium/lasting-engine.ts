@@ -21,6 +21,8 @@ interface EngineUser {
 export function startLastingEngine(setup: Promise<BrowserSetup>, user: EngineUser): LastingEngine {
   const diesTooOften = createDeathCount();
   let closing = false;
+  /** Terminals and agents would end with the application, and a busy computer may only have been too slow. */
+  let mayTryAgain = false;
   let current = start();
 
   async function start(): Promise<BrowserEngine> {
@@ -33,8 +35,14 @@ export function startLastingEngine(setup: Promise<BrowserSetup>, user: EngineUse
     user.begin(engine);
     try {
       await engine.controller.ready;
+      mayTryAgain = true;
     } catch (error) {
-      if (!ended) throw error;
+      if (!ended) {
+        if (!mayTryAgain) throw error;
+        mayTryAgain = false;
+        engine.kill();
+        await engine.close();
+      }
       return current; // whoever waits gets the next one
     }
     return engine;
