@@ -1,5 +1,6 @@
 import { history, historyField, isolateHistory, redo } from '@codemirror/commands';
 import { EditorState, Transaction, type ChangeSet, type Extension } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
 import type { TextChange } from '#shared/files/text-change.ts';
 import { findTextChanges } from '#shared/files/text-changes.ts';
 import { DOCUMENT_HISTORY_POLICY } from './document-history-policy.ts';
@@ -24,7 +25,20 @@ export const textHistory: Extension = [
   EditorState.transactionExtender.of((transaction) =>
     transaction.isUserEvent('input.paste') ? { annotations: isolateHistory.of('full') } : null,
   ),
+  // What others have written may be far from the caret, and nobody should take it back unseen.
+  EditorState.transactionExtender.of((transaction) =>
+    transaction.isUserEvent('undo') || transaction.isUserEvent('redo')
+      ? { effects: EditorView.scrollIntoView(findNearestChange(transaction)) }
+      : null,
+  ),
 ];
+
+function findNearestChange({ changes, newSelection }: Transaction): number {
+  const { head } = newSelection.main;
+  const places: number[] = [];
+  changes.iterChangedRanges((_from, _to, from, to) => places.push(Math.max(from, Math.min(head, to))));
+  return places.toSorted((one, other) => Math.abs(one - head) - Math.abs(other - head))[0] ?? head;
+}
 
 /** Enough for some hours of typing: only what was taken out of a text is kept in words. */
 const MAX_BYTES_WITHOUT_TEXT = 32 * 1024;

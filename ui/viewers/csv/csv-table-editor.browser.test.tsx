@@ -64,6 +64,20 @@ test('whoever writes in a cell stays at their letter and in their place, whateve
   expect(port.readSnapshot().content).toContain('\n490,"number one!?\r\ntwo",x\n');
 });
 
+test('whoever takes back a row that others have written further down sees it go', async () => {
+  const port = open(`id,name\n${Array.from({ length: 1000 }, (_, index) => `${index + 1},x`).join('\n')}`);
+  await userEvent.click(cell(3, 2));
+  await userEvent.keyboard('beans');
+  port.replaceContent(port.readSnapshot().content.replace('\n700,', '\npeas,\n700,'));
+  await frames();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(port.readSnapshot().content).not.toContain('peas');
+  await expect.element(cell(700, 2)).toBeInViewport();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(port.readSnapshot().content).not.toContain('beans');
+  await expect.element(cell(3, 2)).toBeInViewport();
+});
+
 test('whoever writes in a cell writes on there while others sort the rows, the header among them', async () => {
   const port = open('id,name\n1,beans\n2,peas\n3,leeks\n');
   const written = () => port.readSnapshot().content;

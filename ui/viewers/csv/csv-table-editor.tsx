@@ -165,7 +165,14 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     } else if (isCommand && (key === 'z' || key === 'y')) {
       event.preventDefault();
       const move = (): void => {
-        if (key === 'y' || shiftKey ? model.redo() : model.undo()) reportEdit();
+        if (!(key === 'y' || shiftKey ? model.redo() : model.undo())) return;
+        reportEdit();
+        const next = model.getSnapshot();
+        if (next.columns !== columns) return;
+        // What others have written may be far away, and nobody should take it back unseen.
+        const changed = next.rows.findIndex((row, index) => row !== rows[index]);
+        const rowIndex = changed < 0 ? next.rows.length - 1 : changed;
+        viewport.revealCell(Math.max(0, rowIndex - headerRows), activePlace?.columnIndex ?? 0);
       };
       if (event.target instanceof HTMLTextAreaElement) moveHistoryInField(event.target, move);
       else move();

@@ -167,6 +167,17 @@ test('redo brings back what was written also with Caps Lock', async () => {
   expect(view.state.doc.toString()).toBe('one\ntwo');
 });
 
+test('whoever takes back what a program has written further down sees it go', async () => {
+  const { view } = open(LETTER.join('\n'));
+  await userEvent.click(view.contentDOM, { position: { x: 60, y: 10 } });
+  await userEvent.keyboard('rose');
+  const { from } = view.state.doc.line(300);
+  view.dispatch({ changes: { from, insert: 'tulip ' } });
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(view.state.doc.toString()).toContain('rose');
+  await expect.poll(() => firstVisible(view).position).toBeGreaterThan(view.state.doc.line(250).from);
+});
+
 test('replaces what was found, and no half of a letter before it', async () => {
   const { view } = open('𝗡𝗲𝘄 é½ rose');
   view.focus();
