@@ -21,7 +21,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     [...document.querySelectorAll(`[${MARK}]`)].map((each) => [each.getAttribute(MARK), each]),
   );
   const send = (type, fields) => port.postMessage({ type, ...fields });
-  let isEnabled = false;
+  let isEnabled = true;
   let selected = null;
   /** When somebody asked to edit it: the input over its text takes a moment. */
   let askedAt = Number.NEGATIVE_INFINITY;
