@@ -393,6 +393,23 @@ test('what somebody saves while a program is at work stays when that puts an old
   expect([text(), disk.text]).toEqual(['one\ntwo three ', 'one\ntwo three ']);
 });
 
+test('what somebody saves while a program has put a part of the text away stays when that comes back', async () => {
+  const { type, answer, text, disk, read, session } = open('one\n');
+  type('two three four\n');
+  await answer();
+  session.setOnHold(true);
+  disk.text = 'one\n';
+  type('five\n');
+  void session.requestSave();
+  for (let round = 0; round < 2; round += 1) await answer();
+  type('six\n');
+  disk.text = 'one\ntwo three four\n';
+  session.setOnHold(false);
+  read();
+  for (let round = 0; round < 2; round += 1) await answer();
+  expect([text(), disk.text]).toEqual(Array(2).fill('one\ntwo three four\nfive\nsix\n'));
+});
+
 test('what is brought back after a program has emptied the file and written it again is there once', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -392,6 +392,9 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
       this.#stored.doubt(text.content);
       this.#onUnsaved?.({ content: text.content, base: write.base.content });
       this.#fail(write, result);
+    } else if (this.#storedBeforeHold !== null && write.reason === 'manual') {
+      settle(write.waiters); // the program may take its text back: this one is saved by itself after that
+      this.#publish();
     } else if (result.version !== write.base.version && this.#followStorage(result.content, result.version)) {
       this.#want(write); // once more, over the version that is there now
     } else {
