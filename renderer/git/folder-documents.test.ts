@@ -86,6 +86,20 @@ test.each([
   },
 );
 
+test('whoever comes back to a document that hooks have put away for a while still sees its text', async () => {
+  let file = { content: 'old', version: '1' };
+  const port = createTextStorage(file.content, async () => ({ ok: true, version: '3' }));
+  const { readFile } = port;
+  Object.assign(port, { readFile: async (path: string) => ({ ...(await readFile!(path)), ...file }) });
+  const { document, session } = await openText(port, 'notes.md');
+  const resume = findFolderDocuments(port.documentPersistence!.storageIdentity, '').leaveFilesAlone();
+  file = { content: '', version: '2' };
+  await document.input.readAgain();
+  expect(session.readText()).toBe('old');
+  resume();
+  await vi.waitFor(() => expect(session.readText()).toBe(''));
+});
+
 test('a drive that never answers does not keep git busy for good', async () => {
   const port = createTextStorage('old', () => new Promise(() => {}));
   const { session } = await openText(port, 'notes.md');

@@ -247,7 +247,8 @@ export class OpenDocument implements DocumentInputOwner {
   }
 
   takeText(content: string, version: string | null): void {
-    this.session?.reconcileExternalBaseline(content, version);
+    if (this.#heldChanges) this.#heldChanges.push({ rootUri: null, paths: null }); // read again once it counts
+    else this.session?.reconcileExternalBaseline(content, version);
   }
 
   loseFile(detail: Failure): FileContent | null {
