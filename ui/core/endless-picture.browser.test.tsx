@@ -53,6 +53,11 @@ test.each([
     true,
   ],
   [
+    'one in the style of another, without quotation marks',
+    draw(`<style>a{background:url( data:image/svg+xml;base64,${btoa(nest(9, copies))} )}</style>`),
+    true,
+  ],
+  [
     'copies without number in each other',
     nest(50_000, (id, before) => `<use id="${id}" href="#${before}"/>`),
     true,

@@ -5,7 +5,7 @@ const MOST_MS = 2_000;
 /** One that has a line end or a tab anywhere is read like one without. */
 const DATA_ADDRESS = /^\s*d[\sat]+:/i;
 const SVG_ADDRESS = /^\s*data:image\/svg\+xml([^,]*),(.*)/is;
-const SVG_ADDRESSES_IN_CSS = /(["'])(data:image\/svg\+xml.*?)\1/gis;
+const SVG_ADDRESSES_IN_CSS = /(["'])(data:image\/svg\+xml.*?)\1|\(\s*(data:image\/svg\+xml[^)]*)/gis;
 const ESCAPED_CHARACTER = /\\([\da-f]+) |%([\da-f]{2})/gi;
 
 /**
@@ -33,7 +33,8 @@ export function isEndlessAddress(address: string): boolean {
 
 /** The same for the pictures of a style, such as those of a theme's style sheet, as the main process has written it. */
 export function hasEndlessPicture(css: string): boolean {
-  return css.matchAll(SVG_ADDRESSES_IN_CSS).some(([, , address = '']) => isEndlessAddress(address));
+  const addresses = css.matchAll(SVG_ADDRESSES_IN_CSS);
+  return addresses.some(([, , quoted, bare = '']) => isEndlessAddress(quoted ?? bare));
 }
 
 function readData(parameters: string, data: string): string {
