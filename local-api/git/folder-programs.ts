@@ -1,5 +1,6 @@
 import { access, constants, lstat } from 'node:fs/promises';
 import path from 'node:path';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
 import { askGit, UNASKED } from './ask-git.ts';
 import { execGit } from './git-command.ts';
 
@@ -42,6 +43,8 @@ const PROGRAMS = {
 const NO_PROGRAM = /^\s*(?:true|false|yes|no|on|off|\d+)?\s*$/i;
 
 const LIST_SETTINGS = ['config', '--list', '--show-scope', '-z'];
+/** A project can have hundreds, and each takes several runs of git. */
+const SUBMODULES_AT_ONCE = 16;
 
 /** As the user has made them, by their keys, and as the folder's own configuration has them, where git may heed several. */
 function readSettings(list: string) {
@@ -92,10 +95,11 @@ export async function listFolderPrograms(
     .filter(([, command]) => !NO_PROGRAM.test(command))
     .map(([key, value]) => (key.startsWith('protocol.') ? `${key}=${value}` : value));
   if (purpose !== 'looking') return commands;
-  const hasUsersHooks = ofUser.has('core.hookspath') && !new Map(ofFolder).has('core.hookspath');
+  const hasUsersHooks = ofUser.has('core.hookspath') && ofFolder.every(([key]) => key !== 'core.hookspath');
   const hook = hasUsersHooks ? [] : await findLookingHook(rootPath);
-  const submodules = await listSubmodules(rootPath);
-  const inner = await Promise.all(submodules.map((folder) => listFolderPrograms(folder, purpose)));
+  const inner = await mapWithLimit(await listSubmodules(rootPath), SUBMODULES_AT_ONCE, (folder) =>
+    listFolderPrograms(folder, purpose),
+  );
   return [...new Set([...commands, ...hook, ...inner.flat()])];
 }
 
