@@ -24,8 +24,8 @@ interface EventPayloads {
   /** Without a prompt it answers the one that was sent, or the agent has begun by itself. */
   'turn.started': Partial<ToldPrompt>;
   'turn.completed': { readonly recovery?: AgentTurnRecovery | null };
-  'turn.failed': Unheard;
-  'turn.interrupted': Unheard;
+  'turn.failed': EarlyEnd;
+  'turn.interrupted': EarlyEnd;
   /** What the user has said, as the agent repeats or remembers it. */
   'user.message': ToldPrompt & { readonly clientUserMessageId?: string };
   'assistant.delta': { readonly text: string; readonly truncated?: true };
@@ -55,7 +55,7 @@ interface EventPayloads {
   };
 }
 
-interface Unheard {
+interface EarlyEnd {
   /** The agent was not told the prompt, because the user has not allowed what comes with that. */
   readonly isUnheard?: true;
 }

@@ -217,14 +217,8 @@ export function createCodexAdapter({
     activeTurnId = turnId;
     onEvent(eventsOfTurn(turnId)('turn.started', {}));
     // The turn of Codex takes the place of this one, in which the user is asked.
-    void filters.sendWhenAllowed(
-      commands,
-      turnId,
-      () => sendPrompt(turn),
-      () => {
-        activeTurnId = null;
-      },
-    );
+    const forget = () => void (activeTurnId = null);
+    void filters.sendWhenAllowed(commands, turnId, () => sendPrompt(turn), forget);
     return { turnId };
   };
 

@@ -5,7 +5,7 @@ import type { AgentRuntime } from '../agent-runtime.ts';
 import { localHistorySourceScope } from '../history-source.ts';
 import { findOpenCodeCommands, findOpenCodePlugIns } from './project-plug-ins.ts';
 
-/** It shares nothing, installs nothing, and runs nothing that a project names but for plug-ins. */
+/** It shares nothing, installs nothing, and runs nothing that a project names but for plug-ins and skills. */
 const ENVIRONMENT = {
   OPENCODE_CLIENT: 'marrovek-desktop-native',
   OPENCODE_AUTO_SHARE: 'false',
