@@ -287,9 +287,8 @@ export class DocumentEditingSession implements DocumentEditingSessionHandle {
   #autoSave(): void {
     const due = this.#saveMode === 'auto' && this.#hasUnstoredEdits && this.#unavailable === null;
     if (!due || this.#disposed || this.#operations > 0) return;
-    if (this.#storedBeforeHold !== null)
-      this.#onUnsaved?.({ content: this.readText(), base: this.#stored.current.content });
-    else this.#save('edit').catch(() => {}); // the state shows it
+    if (this.#storedBeforeHold === null) this.#save('edit').catch(() => {}); // the state shows it
+    else this.#onUnsaved?.({ content: this.readText(), base: this.#stored.current.content });
   }
 
   /** Completes when everything that is typed by now is stored. */
