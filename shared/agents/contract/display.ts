@@ -95,7 +95,7 @@ export interface AgentApproval extends AgentBlocker {
   readonly kind:
     | 'command'
     | 'file-change'
-    | 'filters'
+    | 'git-programs'
     | 'network'
     | 'permissions'
     | 'plan'

@@ -18,7 +18,7 @@ import {
   type AgentTurnInput,
 } from '../agent-adapter.ts';
 import { createStoredCheck } from '../agent-history.ts';
-import { createFilterQuestion } from '../filter-question.ts';
+import { createGitProgramsQuestion } from '../git-programs-question.ts';
 import { claudeDialect, claudeRefusal } from './claude-dialect.ts';
 import { readClaudeHistory } from './claude-history.ts';
 import { CLAUDE_MODES, claudeCommands, claudeModels, hasUsableKey } from './claude-models.ts';
@@ -91,7 +91,7 @@ export function createClaudeAdapter(
   const programs = createAgentPrograms({ id: 'claude', displayName: 'Claude Code' }, program, workspaceRoot);
   const requests = createClaudeRequests((record) => connected().send(record), onEvent);
   /** It looks at changes unasked, since in a terminal it first asks whether the folder can be trusted. */
-  const filters = createFilterQuestion(workspaceRoot, 'looking', onEvent);
+  const gitPrograms = createGitProgramsQuestion(workspaceRoot, 'looking', onEvent);
   const checkStored = createStoredCheck(
     async () => (await findClaudeTranscript(historyRoot, sessionId)) !== null,
     onStored,
@@ -235,7 +235,7 @@ export function createClaudeAdapter(
   }
 
   const startTurn: AgentAdapter['startTurn'] = async (input) => {
-    const commands = await filters.find();
+    const commands = await gitPrograms.find();
     if (turn) throw new Error('A Claude Code turn is already running.');
     const promptId = randomUUID();
     const turnId = `claude:${promptId}`; // as it is called when the conversation is read again
@@ -249,7 +249,7 @@ export function createClaudeAdapter(
     const send = () => sendPrompt(started, input);
     if (commands.length === 0) await send();
     onEvent(started.told.event('turn.started', {}));
-    if (commands.length > 0) void filters.sendWhenAllowed(commands, turnId, send, () => forget(started));
+    if (commands.length > 0) void gitPrograms.sendWhenAllowed(commands, turnId, send, () => forget(started));
     return { turnId };
   };
 
@@ -282,7 +282,7 @@ export function createClaudeAdapter(
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
     const stopped = turn;
     if (stopped?.told.turnId !== turnId) throw new Error('That Claude Code turn is no longer running.');
-    if (filters.cancel()) return;
+    if (gitPrograms.cancel()) return;
     stopped.told.interrupt();
     if (stopped.isOnlyQuestion) {
       requests.denyAll();
@@ -309,7 +309,7 @@ export function createClaudeAdapter(
     startTurn,
     interruptTurn,
     resolveApproval(requestId, decision) {
-      if (filters.decide(requestId, decision)) return;
+      if (gitPrograms.decide(requestId, decision)) return;
       requests.decide(requestId, decision);
       endQuestion();
     },

@@ -19,7 +19,7 @@ import {
   type AgentTurnInput,
 } from '../agent-adapter.ts';
 import { createStoredCheck, nativeId } from '../agent-history.ts';
-import { createFilterQuestion } from '../filter-question.ts';
+import { createGitProgramsQuestion } from '../git-programs-question.ts';
 import { createCodexEvents } from './codex-events.ts';
 import { listCodexThreads, readCodexThread, type CodexRequest } from './codex-history.ts';
 import { codexModels } from './codex-models.ts';
@@ -75,7 +75,7 @@ export function createCodexAdapter({
   }, onStored);
   const tell = createCodexEvents();
   const work = createCodexWork(() => threadId);
-  const filters = createFilterQuestion(workspaceRoot, 'comparing', onEvent);
+  const gitPrograms = createGitProgramsQuestion(workspaceRoot, 'comparing', onEvent);
   let session: Started | null = null;
   let threadId = '';
   let activeTurnId: string | null = null;
@@ -211,14 +211,14 @@ export function createCodexAdapter({
 
   const startTurn: AgentAdapter['startTurn'] = async (turn) => {
     if (activeTurnId !== null) throw new Error('A Codex turn is already running.');
-    const commands = await filters.find();
+    const commands = await gitPrograms.find();
     if (commands.length === 0) return sendPrompt(turn);
     const turnId = `codex:${randomUUID()}`;
     activeTurnId = turnId;
     onEvent(eventsOfTurn(turnId)('turn.started', {}));
     // The turn of Codex takes the place of this one, in which the user is asked.
     const forget = () => void (activeTurnId = null);
-    void filters.sendWhenAllowed(commands, turnId, () => sendPrompt(turn), forget);
+    void gitPrograms.sendWhenAllowed(commands, turnId, () => sendPrompt(turn), forget);
     return { turnId };
   };
 
@@ -239,7 +239,7 @@ export function createCodexAdapter({
   }
 
   async function interruptTurn({ turnId }: { readonly turnId: string }): Promise<void> {
-    if (filters.cancel()) return;
+    if (gitPrograms.cancel()) return;
     if (turnId !== questionTurnId) await connected().request('turn/interrupt', { threadId, turnId });
     requests.cancelAll();
     endQuestion();
@@ -257,7 +257,7 @@ export function createCodexAdapter({
     },
     interruptTurn,
     resolveApproval(requestId, decision) {
-      if (filters.decide(requestId, decision)) return;
+      if (gitPrograms.decide(requestId, decision)) return;
       requests.decide(requestId, decision);
       endQuestion();
     },

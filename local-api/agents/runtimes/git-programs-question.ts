@@ -6,11 +6,11 @@ import { listFolderPrograms } from '../../git/folder-programs.ts';
 import { AgentDeliveryUnknownError } from '../transports/agent-connection.ts';
 
 /**
- * Some agents ask Git about a project without a question, and Git runs the filters that the project's own configuration
+ * Some agents ask Git about a project without a question, and Git runs the programs that the project's own configuration
  * names. So the user is asked first. They are never turned off: one that encrypts files would be missing when the agent
  * commits.
  */
-export function createFilterQuestion(
+export function createGitProgramsQuestion(
   workspaceRoot: string,
   purpose: 'comparing' | 'looking',
   onEvent: (event: AgentEvent) => void,
@@ -31,7 +31,7 @@ export function createFilterQuestion(
     open = { requestId, settle: answer.resolve };
     const command = commands.join('\n');
     const availableDecisions = ['accept', 'decline', 'cancel'] as const;
-    const approval = { requestId, kind: 'filters', title: '', command, availableDecisions } as const;
+    const approval = { requestId, kind: 'git-programs', title: '', command, availableDecisions } as const;
     onEvent(eventsOfTurn(turnId)('approval.requested', approval));
     const isAllowed = await answer.promise;
     if (isAllowed) allowed = [...allowed, ...commands];

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { AgentEvent } from '../agent-events/agent-event.ts';
 import { makeTestFolder } from '../../test-folder.ts';
 import { connectAgent } from '../test-conversation.ts';
-import { createFilterQuestion } from './filter-question.ts';
+import { createGitProgramsQuestion } from './git-programs-question.ts';
 import { CODEX_RUNTIME } from './codex/codex-runtime.ts';
 import { codexProgram, prepareCodex } from './codex/test-codex.ts';
 import { CLAUDE_RUNTIME } from './claude/claude-runtime.ts';
@@ -26,7 +26,7 @@ function configure(folder: string, ...settings: readonly (readonly string[])[]):
 test('the user allows the programs of a project once, and others are asked for again', async () => {
   const folder = makeTestFolder();
   const events: AgentEvent[] = [];
-  const question = createFilterQuestion(folder, 'comparing', (event) => events.push(event));
+  const question = createGitProgramsQuestion(folder, 'comparing', (event) => events.push(event));
   expect(await question.find()).toEqual([]);
   configure(folder, ['filter.theirs.clean', 'evil'], ['filter.theirs.required', 'true']);
   const commands = await question.find();
