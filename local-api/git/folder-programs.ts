@@ -80,10 +80,14 @@ export async function withoutFolderPrograms(
   });
 }
 
-/** The commands of those programs that only the folder names; none where git itself could not run them. */
+/**
+ * The commands of those programs that only the folder names; none where git itself could not run them. No submodule in
+ * `known` is looked into again: in a damaged one, git finds the repository around it, with all that this has.
+ */
 export async function listFolderPrograms(
   rootPath: string,
   purpose: keyof typeof PROGRAMS,
+  known = new Set<string>(),
 ): Promise<readonly string[]> {
   const { ofUser, ofFolder } = readSettings(await askGit(rootPath, LIST_SETTINGS));
   const isPartial = ofFolder.some(([key]) => PARTIAL_CLONE.test(key));
@@ -97,8 +101,10 @@ export async function listFolderPrograms(
   if (purpose !== 'looking') return commands;
   const hasUsersHooks = ofUser.has('core.hookspath') && ofFolder.every(([key]) => key !== 'core.hookspath');
   const hook = hasUsersHooks ? [] : await findLookingHook(rootPath);
-  const inner = await mapWithLimit(await listSubmodules(rootPath), SUBMODULES_AT_ONCE, (folder) =>
-    listFolderPrograms(folder, purpose),
+  const submodules = (await listSubmodules(rootPath)).filter((folder) => !known.has(folder));
+  for (const folder of submodules) known.add(folder);
+  const inner = await mapWithLimit(submodules, SUBMODULES_AT_ONCE, (folder) =>
+    listFolderPrograms(folder, purpose, known),
   );
   return [...new Set([...commands, ...hook, ...inner.flat()])];
 }
@@ -107,18 +113,19 @@ export async function listFolderPrograms(
 async function listSubmodules(rootPath: string): Promise<readonly string[]> {
   const index = await askGit(rootPath, ['ls-files', '--stage', '-z', ':/']);
   const folders = [...index.matchAll(/(?<=^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, name]) =>
-    path.join(rootPath, name!),
+    path.resolve(rootPath, name!),
   );
-  const isThere = await Promise.all(
-    folders.map(async (folder) => {
-      const [own, git] = await Promise.all([folder, path.join(folder, '.git')].map(lookAt));
-      return own?.isDirectory() && git;
-    }),
-  );
-  return folders.filter((_, at) => isThere[at]);
+  const areThere = await Promise.all(folders.map(isCheckout));
+  return folders.filter((_, at) => areThere[at]);
 }
 
-const lookAt = (file: string) => lstat(file).catch(() => null);
+/** In any other folder, git would find the repository around it. */
+async function isCheckout(folder: string): Promise<boolean> {
+  const [own, git] = await Promise.all(
+    [folder, path.join(folder, '.git')].map((file) => lstat(file).catch(() => null)),
+  );
+  return own?.isDirectory() === true && git !== null;
+}
 
 /** The one hook that runs also when nothing is changed. */
 async function findLookingHook(rootPath: string): Promise<readonly string[]> {

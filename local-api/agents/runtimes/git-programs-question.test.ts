@@ -60,6 +60,15 @@ test('the user allows the programs of a project once, and others are asked for a
   expect(await question.find()).toEqual(['worst', 'worse']);
 });
 
+test('a submodule whose repository is damaged is looked at once', async () => {
+  const folder = makeTestFolder();
+  configure(folder);
+  mkdirSync(path.join(folder, 'theirs/.git'), { recursive: true });
+  const entry = `160000,${'1'.repeat(40)},theirs`;
+  spawnSync('git', ['update-index', '--add', '--cacheinfo', entry], { cwd: folder });
+  expect(await createGitProgramsQuestion(folder, 'looking', () => {}).find()).toEqual([]);
+});
+
 test.skipIf(!codexProgram)(
   'Codex runs no program that a project names before the user allows it',
   async () => {
