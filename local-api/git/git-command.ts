@@ -65,6 +65,8 @@ interface GitResult {
   readonly didHitLimit: boolean;
 }
 
+/** How shells report a program that was ended since nobody listened to it any more. */
+const BROKEN_PIPE_CODE = 141;
 /** Enough for a question about a repository. */
 const GIT_DEFAULT_TIMEOUT_MS = 5_000;
 /** Enough for a change on this computer, with the programs that the user has tied to it. */
@@ -216,7 +218,9 @@ async function runGit(
     throw fail(error.message, { code: error.code ?? null });
   });
   if (signal?.aborted) throw createGitCancellation('Git command was cancelled.');
-  const { code, stopped, output } = result;
+  const { stopped, output } = result;
+  // Not we, but a program of git's own has ended early, such as one that may not fetch what is missing.
+  const code = result.signal === 'SIGPIPE' ? BROKEN_PIPE_CODE : result.code;
   const stderr = hideCredentials(result.stderr);
   if (code === 0 && stopped === null) return { output, stderr, didHitLimit: false };
   const lacksProgram = run.environment === undefined && /filter '.+' failed/.test(stderr);
