@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '../../../test-folder.ts';
@@ -301,6 +301,30 @@ test.skipIf(!claudeProgram)(
     await adapter.startTurn({ ...prompt, references });
     expect((await decide('decline')).reason).toContain(key);
     await ended();
+  },
+);
+
+test.skipIf(!claudeProgram)(
+  'Claude Code reads a file that it was shown without a question, also when another one is gone by then',
+  async () => {
+    const folder = makeTestFolder();
+    const [gone, kept] = ['gone', 'kept'].map((name) => path.join(folder, name)) as [string, string];
+    const { program, workspaceRoot, requests } = await prepareClaude((index) => {
+      if (index > 0) return { text: 'Done.' };
+      rmSync(gone);
+      return { tool: { name: 'Read', input: { file_path: kept } } };
+    });
+    const references = [gone, kept].map((file) => {
+      writeFileSync(file, 'Water the beans');
+      const shown = { id: file, displayName: file, kind: 'staged-attachment', path: file } as const;
+      return { ...shown, entryType: 'file', mime: 'text/plain', size: 15 } as const;
+    });
+    const { adapter, open, ended } = connectAgent(CLAUDE_RUNTIME, program, workspaceRoot);
+    await open();
+    const prompt = { prompt: 'Sum up', clientUserMessageId: crypto.randomUUID(), model: null };
+    await adapter.startTurn({ ...prompt, references });
+    await ended();
+    expect(JSON.stringify(requests.at(-1))).toContain('Water the beans');
   },
 );
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { codedError } from '#shared/coded-error.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
+import { canonicalPath } from '../../../files/canonical-path.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
 import { textOf } from '../../protocols/agent-records.ts';
 import { goesAsPicture, MAX_PICTURE_BYTES } from '../../protocols/prompt-files.ts';
@@ -217,7 +218,7 @@ export function createClaudeAdapter(
       try {
         const file = realpathSync(given);
         return references.some(({ entryType, path }) => {
-          const shown = realpathSync(path);
+          const shown = canonicalPath(path); // it may be gone by now
           return entryType === 'directory' ? isSameOrInsidePath(shown, file) : shown === file;
         });
       } catch {
