@@ -118,11 +118,27 @@ test('what is sent while its conversation begins is heard, whoever has gone on t
 test('who clears a conversation as in a terminal goes on in a new one', async () => {
   const { conversation, heard } = converse(null, undefined, { closeAgentSession: async () => {} });
   await conversation.start();
-  for (const text of ['/clear', 'Hello']) {
+  for (const text of ['/clear', '/new', 'Hello']) {
     conversation.setDraft(text);
     await conversation.send();
   }
-  expect(heard).toEqual([['life 2', 'Hello']]);
+  expect(heard).toEqual([['life 3', 'Hello']]);
+});
+
+test('an agent at work is not told to clear its conversation, now or later', async () => {
+  const { conversation, heard } = converse(null, undefined, {
+    createAgentSession: async () => ({
+      revision: 1,
+      session: { id: 's', instanceId: 'life 1', isConfirmed: true },
+      display: { ...EMPTY_AGENT_DISPLAY, runningTurnId: 'turn' },
+      capabilities: {},
+    }),
+  });
+  await conversation.start();
+  conversation.setDraft('/clear');
+  await conversation.send();
+  expect(heard).toEqual([]);
+  expect(conversation.getState().draft.text).toBe('/clear');
 });
 
 test('what is sent while the former conversation still ends is meant for the new one', async () => {

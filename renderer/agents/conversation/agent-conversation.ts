@@ -40,8 +40,8 @@ import { promptsOf, unfinishedPrompts } from './prompts-of.ts';
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
 export const COMPACT = 'compact';
 
-/** Has another conversation begin. People know it from terminals. */
-const CLEAR = '/clear';
+/** Have another conversation begin. People know them from terminals. */
+const CLEARING = ['clear', 'new', 'reset'];
 
 export type AgentDesktop = MembersOf<typeof agentBridge> &
   MembersOf<typeof itemExecutionBridge> &
@@ -167,7 +167,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const { phase, snapshot, draft } = getState();
     if (phase === 'failed') return false;
     if (phase === 'open' && snapshot?.capabilities.readOnly) return false;
+    // Behind the work it would wait, and then be told to the agent.
+    if (phase === 'open' && snapshot?.display.runningTurnId && isClearing(draft)) return false;
     return draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
+  }
+
+  /** Claude Code would do so behind the back of this conversation, which would be lost to it. */
+  function isClearing({ text }: PromptDraft): boolean {
+    const name = CLEARING.find((command) => text.trim() === `/${command}`);
+    const { commands = [] } = getState().snapshot ?? {};
+    return name !== undefined && commands.every((command) => command.name !== name);
   }
 
   /** Set while somebody writes a long text, which is kept at the next pause. */
@@ -421,8 +430,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     const { snapshot, waiting } = getState();
     change(draft === waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
     const command = draft.text.trim();
-    // Claude Code would do so behind the back of this conversation, which would be lost to it.
-    if (command === CLEAR && !snapshot?.display.runningTurnId) {
+    if (isClearing(draft) && !snapshot?.display.runningTurnId) {
       await beginAnew(getState().runtimeId);
       return;
     }
