@@ -107,6 +107,10 @@ export class OpenDocument implements DocumentInputOwner {
     return this.session?.wasEdited ?? false;
   }
 
+  get isLeftAlone(): boolean {
+    return this.#heldChanges !== null;
+  }
+
   /** Nobody shows it, and opening it again would bring all of it back. */
   get canBeLetGo(): boolean {
     return !this.input.isShown && this.isFree && (this.session?.isSettled ?? true);
