@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
@@ -331,7 +332,7 @@ export function createAcpAdapter(
       // A command is one only at the very beginning.
       const [, command = ''] = /^\s*\/(\S+)/u.exec(prompt) ?? [];
       const isCommand = commands.some(({ name }) => name === command);
-      const isPath = !isCommand && /[./]/u.test(command);
+      const isPath = !isCommand && (/[./]/u.test(command) || (command !== '' && existsSync(`/${command}`)));
       const instructions = isCommand ? null : await reminder.next();
       const options = { instructions, isPath, seesPictures: seesPictures(connection.client.agent) };
       const blocks = await buildAcpPrompt(prompt, references, options);

@@ -95,10 +95,11 @@ test.skipIf(!openCode)(
     ]);
     expect(texts().at(-1)).toBe('Two was not wanted.');
 
-    const prompt = '/notes.ts is empty';
-    await say(prompt);
-    await ended();
-    expect(JSON.stringify(model.requests.at(-1))).toContain(prompt);
+    for (const prompt of ['/notes.ts is empty', '/tmp is full']) {
+      await say(prompt);
+      await ended();
+      expect(JSON.stringify(model.requests.at(-1))).toContain(prompt);
+    }
 
     await say('/theirs');
     expect((await decide('decline')).command).toBe(skill);
