@@ -69,7 +69,7 @@ test('a repository is cloned into the folder that the user picks', async () => {
   expect(readdirSync(path.join(folder, 'documents'))).toEqual(['notes']);
 });
 
-test('a slide deck is created, and can be presented', async () => {
+test('a slide deck is created, and can be presented and edited', async () => {
   const rootPath = makeTestFolder();
   const application = await startApplication({ arguments: [rootPath] });
   const window = await application.window();
@@ -120,4 +120,8 @@ test('a slide deck is created, and can be presented', async () => {
     await page.mouse.up();
     expect((await shown())[0], `${distance} px to the left`).toBe(`slide-${slide}-title`);
   }
+
+  const edited = await browser.newPage({ javaScriptEnabled: false }); // as in the window
+  await edited.goto(page.url());
+  await edited.getByText('The plan').click({ timeout: 5000 });
 });
