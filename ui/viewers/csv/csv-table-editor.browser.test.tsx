@@ -179,6 +179,13 @@ test('after Escape, Tab leaves the table from any of its cells', async () => {
   }
 });
 
+test('whoever writes on after the last cell and Tab writes a new row', async () => {
+  const port = open('name,price\npeas,1\n');
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('{Tab}red beet{Tab}2{Tab}{Tab}');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\nred beet,2\n');
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {

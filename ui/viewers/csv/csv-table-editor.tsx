@@ -11,6 +11,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
 import { moveHistoryInField, readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
@@ -189,6 +190,12 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     }
   }
 
+  /** Tab leads from the last cell to the button for rows. Whoever writes on there means the next row. */
+  function writeOn({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    if (key.length > 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
+    flushSync(() => finish(model.appendRow(hasHeader))); // the letter goes into its first cell
+  }
+
   const isNumeric = useMemo(() => createNumericColumns(model.getSnapshot().rows, columns), [model, columns]);
   const { columnItems, rowItems } = viewport;
   const layout = useMemo(
@@ -290,17 +297,18 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
             <>
               <button
                 type="button"
-                className="csv-table-editor__add-column"
-                title={t('editor.table.addColumn')}
-                aria-label={t('editor.table.addColumn')}
-                onClick={() => finish(model.appendColumn(hasHeader))}
-              />
-              <button
-                type="button"
                 className="csv-table-editor__add-row"
                 title={t('editor.table.addRow')}
                 aria-label={t('editor.table.addRow')}
                 onClick={() => finish(model.appendRow(hasHeader))}
+                onKeyDown={writeOn}
+              />
+              <button
+                type="button"
+                className="csv-table-editor__add-column"
+                title={t('editor.table.addColumn')}
+                aria-label={t('editor.table.addColumn')}
+                onClick={() => finish(model.appendColumn(hasHeader))}
               />
               <CsvTableResizeControl
                 dataRowCount={rows.length - headerRows}
