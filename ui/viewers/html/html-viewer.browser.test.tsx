@@ -71,3 +71,17 @@ test('what is searched for is not written into the page', async () => {
   await userEvent.keyboard('{Control>}f{/Control}');
   expect(document.activeElement?.localName).toBe('iframe');
 });
+
+test('whoever takes back what others have written further down the page sees it go', async () => {
+  const days = Array.from({ length: 60 }, (_, day) => `<p>Day ${day}</p>`).join('');
+  const { session } = await open(`<!doctype html>${days}`);
+  await press('Day 0');
+  await userEvent.keyboard('!');
+  session.reconcileExternalBaseline(`<!doctype html>${days.replace('Day 50', 'Day 50, with rain')}`, '3');
+  const frame = document.querySelector('iframe')!;
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.poll(() => frame.isConnected).toBe(false);
+  const next = document.querySelector('iframe')!;
+  await userEvent.click(next, { position: { x: 30, y: next.clientHeight - 8 } });
+  await expect.element(page.getByRole('textbox')).toHaveValue('Day 50');
+});

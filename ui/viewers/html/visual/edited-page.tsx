@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { findTextChange } from '#shared/files/text-changes.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { isInOpenList } from '../../../kit/overlays/overlay-order.ts';
 import { DocumentSurfacePending } from '../../surface/document-surface-pending.tsx';
@@ -27,6 +28,10 @@ interface EditedPageProps {
   /** Where the page before was scrolled to. */
   readonly getScroll: () => HtmlPoint;
   readonly onScroll: (place: HtmlPoint) => void;
+  /** Undo or redo has changed the text here, and not on this page. */
+  readonly onMoved: (place: number) => void;
+  /** Where that was, for the first page that shows it. */
+  readonly takeMoved: () => number | null;
   readonly onWriting: (session: HtmlVisualSession, element: WrittenElement | null) => void;
   /** It could be shown now, or something is wrong with it. False when it is not wanted any more. */
   readonly onMade: (session: HtmlVisualSession) => boolean;
@@ -119,7 +124,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
 
   function moveHistory(direction: 'undo' | 'redo'): void {
     if (!finishInput()) return;
-    const move = (): void => void session.model.moveHistory(direction);
+    const { model } = session;
+    const before = model.editorState.doc.toString();
+    const move = (): void => void model.moveHistory(direction);
     if (typing && input.current) {
       const { id } = typing;
       const readStyle = () => session.read(id)?.attrs.get('style');
@@ -133,6 +140,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     }
     setTyping(null);
     frame.current?.focus(); // a new page follows
+    const moved = findTextChange(before, model.editorState.doc.toString());
+    if (moved) props.onMoved(moved.from);
   }
 
   function change(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): void {
@@ -213,6 +222,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       if (isFocused) frame.current?.focus();
       setError(null);
       send({ type: 'restore-scroll', ...props.getScroll() });
+      const moved = props.takeMoved();
+      if (moved !== null) send({ type: 'reveal', id: session.findAt(moved) });
       send({ type: 'enabled', value: canEdit });
       sendBase(fileUrl);
       props.onSeen(session);

@@ -182,6 +182,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
 
   const answers = {
     'restore-scroll': ({ x, y }) => scrollTo({ left: x, top: y, behavior: 'instant' }),
+    reveal: ({ id }) => targets.get(id)?.scrollIntoView({ block: 'nearest', behavior: 'instant' }),
     enabled: ({ value }) => void (isEnabled = value),
     // Another base means that what lies beside the page has changed.
     base({ value }) {

@@ -43,6 +43,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   const [turn, rebuild] = useReducer((count: number) => count + 1, 0);
   const [pages, setPages] = useState<readonly ShownPage[]>([]);
   const scroll = useRef<HtmlPoint>({ x: 0, y: 0 });
+  /** What others have written may be far away, and nobody should take it back unseen. */
+  const moved = useRef<number | null>(null);
   const seen = useRef<HtmlVisualSession | null>(null);
   const written = useRef<WrittenElement | null>(null);
   const isMaking = useRef(false);
@@ -91,6 +93,12 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   const onUnavailable = useStableEventCallback(props.onUnavailable);
   const getScroll = useStableEventCallback(() => scroll.current);
   const onScroll = useStableEventCallback((place: HtmlPoint) => void (scroll.current = place));
+  const onMoved = useStableEventCallback((place: number) => void (moved.current = place));
+  const takeMoved = useStableEventCallback(() => {
+    const place = moved.current;
+    moved.current = null;
+    return place;
+  });
   const getFileUrl = useStableEventCallback(() => props.fileUrl);
 
   useEffect(() => {
@@ -168,6 +176,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
           source={source}
           getScroll={getScroll}
           onScroll={onScroll}
+          onMoved={onMoved}
+          takeMoved={takeMoved}
           onWriting={onWriting}
           onMade={onMade}
           onSeen={onSeen}

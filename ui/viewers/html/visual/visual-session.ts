@@ -81,6 +81,11 @@ export class HtmlVisualSession {
     compileHtmlEdit(this.#find(id), this.#changes, this.model.editorState, operation);
   }
 
+  /** The innermost element at this place of the text that was parsed. */
+  findAt(place: number): string | null {
+    return [...this.index.targets.values()].findLast(({ start }) => start <= place)?.id ?? null;
+  }
+
   /** Edits the source, and tells what changes on the page. Edits of one gesture are one step for undo. */
   apply(id: string, operation: HtmlEditOperation, gesture: string): readonly HtmlPreviewPatch[] {
     const { model } = this;
