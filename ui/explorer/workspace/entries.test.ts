@@ -23,12 +23,13 @@ test.each<[EntryKind, string, string]>([
 });
 
 test.each([
-  ['  ', 'name-required'],
-  [' .. ', 'name-invalid'],
-  ['a/\0', 'name-invalid'],
-  ['a\0', 'name-unsupported'],
-])('the name %j is refused', (typed, code) => {
-  expect(() => validateEntryName('markdown', typed)).toThrow(expect.objectContaining({ code }));
+  ['markdown', '  ', 'name-required'],
+  ['markdown', ' .. ', 'name-invalid'],
+  ['markdown', 'a/\0', 'name-invalid'],
+  ['markdown', 'a\0', 'name-unsupported'],
+  ['slides', 'Frost: why?', 'name-unsupported'],
+] as const)('a new %s can’t be called %j', (kind, typed, code) => {
+  expect(() => validateEntryName(kind, typed)).toThrow(expect.objectContaining({ code }));
 });
 
 test('a new table has its columns in every row', () => {

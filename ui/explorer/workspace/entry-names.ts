@@ -75,7 +75,10 @@ export function validateEntryName(kind: EntryKind, rawName: string): string {
   const name = rawName.trim();
   if (name === '') throw new EntryNameError('name-required');
   if (/^\.{1,2}$|[/\\]/.test(name)) throw new EntryNameError('name-invalid');
-  if (name.includes('\0')) throw new EntryNameError('name-unsupported');
+  // Slides are made to be taken to other computers, some of which refuse more.
+  if (name.includes('\0') || (kind === 'slides' && /[<>:"|?*]|\.$/.test(name))) {
+    throw new EntryNameError('name-unsupported');
+  }
   if (kind === 'slides') return name.replace(/\.marrovekapp$/i, '');
   const endings = ENDINGS[kind];
   return !endings || endings.known.test(name) ? name : name + endings.default;
