@@ -122,14 +122,21 @@ export function startAgentReferences({ runtime, userDataPath, windows, projects 
     },
     async pick(
       { entryType }: AgentRequestOf<'agent:reference-pick-workspace'>,
-      { context: { rootPath } }: ProjectOperation,
+      { context: { rootPath }, signal }: ProjectOperation,
       event: RequestEvent,
     ): Promise<readonly AgentDraftReference[]> {
       const kind = entryType === 'file' ? 'file' : 'folder';
-      const chosen = await runtime.dialogs.pick(
-        { kind, several: true, startIn: rootPath },
-        windows.getDialogOwnerWindow(event.page),
+      // The dialog may lie forgotten behind the window, which could otherwise not be closed.
+      const closing = new Promise<readonly string[]>((resolve) =>
+        signal.addEventListener('abort', () => resolve([]), { once: true }),
       );
+      const chosen = await Promise.race([
+        runtime.dialogs.pick(
+          { kind, several: true, startIn: rootPath },
+          windows.getDialogOwnerWindow(event.page),
+        ),
+        closing,
+      ]);
       const found = await authorizeWorkspaceReferences(chosen, rootPath, resolverOf(event, rootPath));
       return found.map(({ draft }) => draft);
     },

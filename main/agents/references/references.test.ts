@@ -14,6 +14,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import type { FolderEntry } from '../../windows/window-workspace-state.ts';
 import { createWorkspaceResourceResolver } from '../../files/transfer/workspace-resource-resolver.ts';
+import { startAgentReferences } from './agent-references.ts';
 import { createAttachmentStore, type AttachmentStore } from './attachment-store.ts';
 import { authorizeWorkspaceReferences } from './workspace-references.ts';
 
@@ -65,6 +66,20 @@ test('only what lies in an open project can be named, and once', async () => {
   ]) {
     await expect(authorize(refused), refused).rejects.toThrow();
   }
+});
+
+test('a project closes while nobody answers its file dialog', async () => {
+  const references = startAgentReferences({
+    runtime: { on: () => {}, dialogs: { pick: () => new Promise(() => {}) } } as never,
+    userDataPath: folder,
+    windows: { getDialogOwnerWindow: () => null },
+    projects: { sessions: { join: () => {} } } as never,
+  });
+  const closing = new AbortController();
+  const operation = { signal: closing.signal, context: { rootPath: folder } } as never;
+  const picked = references.pick({ entryType: 'file' } as never, operation, { page: {} } as never);
+  closing.abort();
+  expect(await picked).toEqual([]);
 });
 
 test('copies that a crash has left go at the start, and nobody changes one unseen', async () => {
