@@ -25,7 +25,7 @@ async function open(content: string) {
     canEdit: true,
   } as PresetViewerRenderContext;
   render(
-    <div style={{ position: 'relative', width: 700, height: 400 }}>
+    <div style={{ display: 'flex', width: 700, height: 400 }}>
       <DocumentSessionBoundary document={opened} saveMode="auto">
         <ZodirAdozViewer {...context} />
       </DocumentSessionBoundary>
@@ -39,6 +39,7 @@ async function open(content: string) {
     changeElsewhere(change: (flow: Written) => unknown) {
       session.reconcileExternalBaseline((stored = JSON.stringify(change(read()))), stored);
     },
+    loseFile: () => session.markStorageUnavailable({ message: 'It is gone.' }),
   };
 }
 
@@ -147,6 +148,12 @@ test('a flow that cannot be read stays as it is until it is reset, and undo brin
   await vi.waitFor(() => expect(prompts()).toHaveLength(2));
   await userEvent.keyboard('{Control>}z{/Control}');
   await vi.waitFor(() => expect(file()).toBe(broken));
+});
+
+test('what keeps a flow from being saved is told in sight, below its steps', async () => {
+  const { loseFile } = await open(flowOf('Dig.', 'Sow.', 'Water.', 'Weed.', 'Pick.', 'Rest.'));
+  loseFile();
+  await userEvent.click(page.getByText('This file no longer exists. You can still copy its text from here.'));
 });
 
 test('the check tells how many steps can be run, until something changes', async () => {
