@@ -255,7 +255,7 @@ test('a half-written answer outlives the agent that has asked, and the page; one
   expect(conversation.getState().draft.text).toBe('Beans, since');
 });
 
-test('what is written while an agent begins is kept beside what was written before', async () => {
+test('what was written before is in sight while an agent begins, and is kept with what is added', async () => {
   const snapshot = {
     revision: 1,
     session: { id: 'orchard', instanceId: 'i', isConfirmed: true },
@@ -282,12 +282,14 @@ test('what is written while an agent begins is kept beside what was written befo
   const first = open(answers);
   await first.started;
   first.conversation.setDraft('One');
-  open(isSilent).conversation.setDraft('Two'); // and the application ends
+  const { conversation } = open(isSilent);
+  expect(conversation.getState().draft.text).toBe('One');
+  conversation.setDraft('One, two'); // and the application ends
   const item = crypto.randomUUID();
-  open(isSilent, item).conversation.setDraft(''); // and only its page does
+  open(isSilent, item); // and only its page does
   const last = open(answers, item);
   await last.started;
-  expect(last.conversation.getState().draft.text).toBe('One\n\nTwo');
+  expect(last.conversation.getState().draft.text).toBe('One, two');
 });
 
 test('a model of another connection begins a new conversation; when that fails, the old one goes on', async () => {

@@ -236,9 +236,11 @@ export function createAgentConversation(options: AgentConversationOptions) {
     if (isClosing) return;
     link?.close();
     change({ phase: 'starting', failure: null });
-    if (life.storedId() === null && !words.hasDraft()) {
-      words.claimDraft();
-      giveBack(takeLostWords(project.rootPath, isOpen));
+    let earlier = '';
+    if (!words.hasDraft()) {
+      // In sight at once: who writes into an empty field would send it unseen when it came back.
+      earlier = words.takeDraft();
+      giveBack(life.storedId() === null ? takeLostWords(project.rootPath, isOpen) : [earlier]);
     }
     try {
       if (getState().snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
@@ -248,6 +250,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
         model: wanted.chosen.model,
         shown: wanted.snapshot?.display,
       });
+      // After a crash of the computer, it may be a moment old, and sent by now.
+      const isSent = promptsOf(snapshot).some(({ text }) => text.trim() === earlier.trim());
+      const { draft } = getState();
+      if (isSent && earlier !== '' && draft.text === earlier) setDraft({ ...draft, text: '' });
       giveBack(words.takeLost(snapshot));
       change({ phase: 'open', snapshot: withTodaysModels(snapshot, todaysModels) });
       link = await linkConversation({

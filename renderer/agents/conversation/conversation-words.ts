@@ -29,7 +29,11 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
     sentBefore: kept.sent.map(({ id }) => id),
     /** False until somebody has taken what was written before. */
     hasDraft: () => hasDraft,
-    claimDraft: () => void (hasDraft = true),
+    takeDraft(): string {
+      const draft = hasDraft ? '' : kept.draft;
+      hasDraft = true;
+      return draft;
+    },
     /** What was written before, as long as nobody has taken it. */
     untaken: () => (hasDraft ? '' : kept.draft),
     /** With what is untaken. */
