@@ -410,6 +410,20 @@ test('what somebody saves while a program has put a part of the text away stays 
   expect([text(), disk.text]).toEqual(Array(2).fill('one\ntwo three four\nfive\nsix\n'));
 });
 
+test('what was typed stays when a program that has formatted the text puts back what it had read before', async () => {
+  const { type, answer, text, disk, read } = open('one\n');
+  type('two\n');
+  await answer();
+  disk.text = 'one;\ntwo;\n';
+  read();
+  type('three\n');
+  await answer();
+  disk.text = 'one\n';
+  read();
+  await answer();
+  expect([text(), disk.text]).toEqual(Array(2).fill('one;\ntwo;\nthree\n'));
+});
+
 test('what is brought back after a program has emptied the file and written it again is there once', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -1,5 +1,10 @@
 import { applyTextChange, type TextChange } from '#shared/files/text-change.ts';
-import { countChangedWords, findChangedLines, findTextChange } from '#shared/files/text-changes.ts';
+import {
+  countChangedWords,
+  differInLayoutOnly,
+  findChangedLines,
+  findTextChange,
+} from '#shared/files/text-changes.ts';
 
 interface Save {
   /** Leads back to the text before. */
@@ -48,7 +53,14 @@ export class RecentSaves {
     return this.#now() - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY) >= PROGRAM_MS;
   }
 
-  /** Somebody else's text is stored now, and programs go on from that. */
+  /** Programs go on from somebody else's text. One that has only laid it out anew may still take that back. */
+  addOther(before: string, after: string): void {
+    const undo = findTextChange(after, before);
+    const isLayout = undo !== null && differInLayoutOnly(after.slice(undo.from, undo.to), undo.insert);
+    if (this.areOver || !isLayout) this.forget();
+    else this.#saves = [...this.#saves, { undo, savedAt: this.#saves.at(-1)!.savedAt }];
+  }
+
   forget(): void {
     this.#saves = [];
   }

@@ -115,7 +115,7 @@ export class StoredText {
   /** Somebody else's text: programs go on from that. */
   adopt(text: TextVersion): void {
     this.#undoneText = null;
-    this.#recentSaves.forget();
+    this.#recentSaves.addOther(this.#current.content, text.content);
     this.#hold(text);
   }
 
