@@ -8,13 +8,13 @@ import {
   type ReactNode,
 } from 'react';
 import { failureOf, type Failure } from '#shared/coded-error.ts';
-import { focusQuietly } from '../../kit/overlays/focus.ts';
 import type { OpenDocument } from '../open-document.ts';
 import { EditedTextProvider } from '../open-document-context.tsx';
 import type { DocumentEditingSession } from './document-editing-session.ts';
 import './document-session-boundary.css';
 import { DocumentSessionNotices } from './document-session-notices.tsx';
 import type { EditorSaveMode } from './document-session-types.ts';
+import { EarlyInput } from './early-input.ts';
 import { EditorSaveButton } from './editor-save-button.tsx';
 import { useDocumentSessionState } from './use-document-session-state.ts';
 
@@ -68,8 +68,8 @@ function EditedDocument({
   const { status } = useDocumentSessionState(session);
   const element = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
-  /** What had the focus when the document stopped taking input. */
-  const interrupted = useRef<HTMLElement | null>(null);
+  const earlyInput = useRef<EarlyInput | null>(null);
+  useEffect(() => () => earlyInput.current?.forget(), []);
   useLayoutEffect(() => session.setSaveMode(saveMode), [session, saveMode]);
 
   useLayoutEffect(
@@ -87,13 +87,10 @@ function EditedDocument({
         setInputEnabled(enabled) {
           const boundary = element.current;
           if (!boundary) return;
-          const { activeElement, body } = document;
-          if (!enabled && boundary.contains(activeElement))
-            interrupted.current = activeElement as HTMLElement;
+          earlyInput.current ??= new EarlyInput(boundary);
+          if (!enabled) earlyInput.current.begin();
           boundary.inert = !enabled;
-          if (!enabled) return;
-          if (activeElement === body && interrupted.current) focusQuietly(interrupted.current);
-          interrupted.current = null;
+          if (enabled) earlyInput.current.end();
         },
       }),
     [session],

@@ -3,10 +3,12 @@ import { EditorView } from '@codemirror/view';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { dispatchTypographyChange } from '../../appearance/typography-changes.ts';
+import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
 import { EditedTextProvider } from '../../documents/open-document-context.tsx';
 import type { EditedText } from '../../documents/open-document.ts';
 import { DocumentModelOwner } from '../../documents/models/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
+import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { EditorFindHost } from '../find/editor-find-host.tsx';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
@@ -318,4 +320,30 @@ test('a hand that moves fast drags what was selected', () => {
   const dataTransfer = new DataTransfer();
   view.contentDOM.dispatchEvent(new DragEvent('dragstart', { ...press, dataTransfer }));
   expect(dataTransfer.getData('text/plain')).toBe('two three');
+});
+
+test('what somebody types while git changes the files comes where they have clicked, and goes on there', async () => {
+  const storage = createTextStorage('one\ntwo\nthree\n', async () => ({ ok: true, version: '2' }));
+  const { document: opened, session } = await openText(storage, 'a.ts');
+  render(
+    <div style={{ display: 'flex', width: 700, height: 400 }}>
+      <DocumentSessionBoundary document={opened} saveMode="auto">
+        <EditorFindHost documentId="a.ts">
+          <TextViewCodeEditor content={'one\ntwo\nthree\n'} nodeName="a.ts" readOnly={false} />
+        </EditorFindHost>
+      </DocumentSessionBoundary>
+    </div>,
+  );
+  await frames();
+  const view = EditorView.findFromDOM(document.querySelector('.cm-editor')!)!;
+  let release = await session.prepareOperation();
+  await userEvent.click(view.contentDOM.querySelectorAll('.cm-line')[1]!, { force: true }); // behind “two”
+  await userEvent.keyboard(' boatx{Backspace}s');
+  release();
+  await userEvent.keyboard(' sail');
+  release = await session.prepareOperation();
+  await userEvent.keyboard(' to{Enter}');
+  release();
+  await userEvent.keyboard('sea');
+  expect(view.state.doc.toString()).toBe('one\ntwo boats sail to\nsea\nthree\n');
 });
