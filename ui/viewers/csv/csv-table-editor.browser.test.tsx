@@ -179,11 +179,11 @@ test('after Escape, Tab leaves the table from any of its cells', async () => {
   }
 });
 
-test('whoever writes on after the last cell and Tab writes a new row', async () => {
+test('Tab leads from the last cell into a new row, also past its first cell, and back', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));
-  await userEvent.keyboard('{Tab}red beet{Tab}2{Tab}{Tab}');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,1\nred beet,2\n');
+  await userEvent.keyboard('{Tab}{Tab}2{Tab}{Shift>}{Tab}{/Shift}3{Tab}red beet');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\n,3\nred beet,\n');
 });
 
 test('of a million rows the last can be reached, and few are drawn', async () => {
