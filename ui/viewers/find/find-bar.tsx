@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, ChevronUp, Replace, ReplaceAll, Search, X } from 'lucide-react';
-import { useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
+import { useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { EditorFindDirection, EditorFindResult } from './editor-find-contract.ts';
 import './editor-find.css';
@@ -24,7 +24,16 @@ export function FindBar(props: FindBarProps): ReactNode {
   const { current, total } = result;
   const found = total === 0 ? t('editor.find.noResults') : t('editor.find.resultCount', { current, total });
   const isEmpty = total === 0;
+  const replacementField = useRef<HTMLInputElement>(null);
+  /** Between the two fields, Tab passes the buttons: who types on there would replace everything by nothing. */
+  const onTab = (event: KeyboardEvent, isBackwards: boolean, next: HTMLInputElement | null): void => {
+    if (event.key !== 'Tab' || event.shiftKey !== isBackwards || event.ctrlKey || !next) return;
+    event.preventDefault();
+    next.focus();
+    next.select();
+  };
   const onReplaceKey = (event: KeyboardEvent): void => {
+    onTab(event, true, field.current);
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onReplace(replacement, false);
@@ -55,6 +64,7 @@ export function FindBar(props: FindBarProps): ReactNode {
           autoComplete="off"
           spellCheck={false}
           onChange={({ target }) => onQuery(target.value)}
+          onKeyDown={(event) => onTab(event, false, replacementField.current)}
         />
         <output className="editor-find-widget__result">{query === '' ? '' : found}</output>
         <FindButton
@@ -74,6 +84,7 @@ export function FindBar(props: FindBarProps): ReactNode {
       {replacing === true && (
         <div className="editor-find-widget__row">
           <input
+            ref={replacementField}
             type="text"
             value={replacement}
             placeholder={t('editor.find.replacePlaceholder')}

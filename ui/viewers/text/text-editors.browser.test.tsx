@@ -145,7 +145,7 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 3');
   await userEvent.keyboard('{Enter}{Enter}{Enter}{Shift>}{Enter}{/Shift}');
   await expect.element(result).toHaveTextContent('3 of 3');
-  await userEvent.keyboard('{Control>}h{/Control}{Tab}{Tab}{Tab}{Tab}lily{Enter}');
+  await userEvent.keyboard('{Control>}h{/Control}{Tab}{Shift>}{Tab}{/Shift}rose{Tab}lily{Enter}');
   expect(view.state.doc.line(1).text).toBe('Rose, rose and lily.');
   await expect.element(result).toHaveTextContent('1 of 2');
   await page.getByRole('button', { name: 'Replace all' }).click();
@@ -183,7 +183,7 @@ test('whoever takes back what a program has written further down sees it go', as
 test('replaces what was found, and no half of a letter before it', async () => {
   const { view } = open('𝗡𝗲𝘄 é½ rose');
   view.focus();
-  await userEvent.keyboard('{Control>}h{/Control}w{Tab}{Tab}{Tab}{Tab}W');
+  await userEvent.keyboard('{Control>}h{/Control}w{Tab}W');
   await page.getByRole('button', { name: 'Replace all' }).click();
   expect(view.state.doc.toString()).toBe('𝗡𝗲W é½ rose');
 });
