@@ -43,12 +43,11 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   const page = await application.window();
 
   await openFile(page, 'code');
-  await page.locator('.cm-content').click();
-  await page.keyboard.press('Control+f');
+  await page.keyboard.press('Control+f'); // still in the list of files
   await page.keyboard.type('part300');
   await page.keyboard.press('Control+h');
   await page.keyboard.press('Tab');
-  await page.getByRole('textbox', { name: 'Replace with' }).fill('last');
+  await page.keyboard.type('last');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   const code = CODE.replace('part300', 'last');

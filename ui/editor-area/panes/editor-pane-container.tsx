@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { useCallback, useEffect, useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { EditorPaneMenuContribution } from '../../viewers/pane-menu/editor-pane-menu-contribution.tsx';
 import type { EditorFindCommand } from '../../viewers/find/editor-find-contract.ts';
@@ -41,6 +41,7 @@ export function EditorPaneContainer({
   const { pane } = contained;
   const { t } = useLocalization();
   const [findCommand, setFindCommand] = useState<EditorFindCommand | null>(null);
+  useFindFromFiles(contained.active ? findCommand : null);
   const [menuContribution, reportMenuContribution] = useMenuContribution(editor?.resource ?? null);
   const reports = useMemo(
     () => ({ onFindCommandChange: setFindCommand, onMenuContributionChange: reportMenuContribution }),
@@ -62,6 +63,19 @@ export function EditorPaneContainer({
       )}
     </EditorPane>
   );
+}
+
+/** Whoever has just chosen a file looks for something in it at once, while the focus is still in the list of files. */
+function useFindFromFiles(command: EditorFindCommand | null): void {
+  useEffect(() => {
+    if (!command) return;
+    const onKeyDown = (event: KeyboardEvent): void => {
+      const isInFiles = event.target instanceof Element && event.target.matches('[role="treeitem"]');
+      if (isInFiles && !event.defaultPrevented && command.openWithKey(event)) event.preventDefault();
+    };
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, [command]);
 }
 
 /** What the document adds to the menu; nothing once the pane shows another one. */

@@ -26,8 +26,12 @@ export interface EditorFindAdapter {
   subscribe?(listener: (result: EditorFindResult) => void): () => void;
 }
 
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey'>;
+
 /** Opens the find bar of a document. */
 export interface EditorFindCommand {
   readonly documentId: string;
   open(): void;
+  /** The same for a key that means that, pressed beside the document. False for any other key. */
+  openWithKey(press: KeyPress): boolean;
 }

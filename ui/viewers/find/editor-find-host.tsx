@@ -17,6 +17,7 @@ import {
   type EditorFindAdapter,
   type EditorFindDirection,
   type EditorFindResult,
+  type KeyPress,
 } from './editor-find-contract.ts';
 import { FindBar } from './find-bar.tsx';
 
@@ -65,8 +66,23 @@ export function EditorFindHost({
     field.current?.select();
   }, [adapter]);
 
+  const openWithKey = useCallback(
+    (press: KeyPress): boolean => {
+      const isFind = (press.ctrlKey || press.metaKey) && press.key.toLowerCase() === 'f';
+      const isReplace = isReplaceShortcut(press) && adapter?.canReplace?.() === true;
+      if (!isFind && !isReplace) return false;
+      if (isReplace) setReplacing(true);
+      show();
+      return true;
+    },
+    [adapter, show],
+  );
+
   useEffect(() => adapter?.subscribe?.(setResult), [adapter]);
-  const command = useMemo(() => (adapter ? { documentId, open: show } : null), [adapter, documentId, show]);
+  const command = useMemo(
+    () => (adapter ? { documentId, open: show, openWithKey } : null),
+    [adapter, documentId, show, openWithKey],
+  );
   useEffect(() => (command && publish ? publish(command) : undefined), [command, publish]);
 
   const search = (next: string): void => {
@@ -84,17 +100,12 @@ export function EditorFindHost({
   const onKeyDown = (event: KeyboardEvent): void => {
     // A menu that the document has opened takes Escape for itself.
     if (!adapter || event.defaultPrevented || event.nativeEvent.isComposing) return;
-    const isFind = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f';
-    if (isReplaceShortcut(event) && adapter.canReplace?.()) {
-      setReplacing(true);
-      show();
-    } else if (isFind) show();
-    else if (open && event.key === 'Escape' && !isInOpenList(event.target)) close();
+    if (open && event.key === 'Escape' && !isInOpenList(event.target)) close();
     else if (open && event.key === 'Enter' && event.target === field.current) {
       event.preventDefault();
       step(event.shiftKey ? 'previous' : 'next');
       return;
-    } else return;
+    } else if (!openWithKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -126,7 +137,7 @@ export function EditorFindHost({
   );
 }
 
-function isReplaceShortcut({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+function isReplaceShortcut({ key, code, ctrlKey, metaKey, altKey }: KeyPress): boolean {
   if (/mac/i.test(navigator.platform)) return metaKey && altKey && code === 'KeyF'; // the key is "ƒ" then
   return ctrlKey && !altKey && key.toLowerCase() === 'h';
 }
