@@ -185,7 +185,8 @@ test('replaces what was found, and no half of a letter before it', async () => {
   view.focus();
   await userEvent.keyboard('{Control>}h{/Control}w{Tab}W');
   await page.getByRole('button', { name: 'Replace all' }).click();
-  expect(view.state.doc.toString()).toBe('𝗡𝗲W é½ rose');
+  await userEvent.keyboard('{Escape}, too');
+  expect(view.state.doc.toString()).toBe('𝗡𝗲W, too é½ rose');
 });
 
 test('replaces the match that it shows, also when a program has added one above', async () => {

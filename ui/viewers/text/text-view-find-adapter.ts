@@ -147,8 +147,11 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   /** One step for undo. */
   replaceAll(replacement: string): EditorFindResult {
     if (!this.#view || this.#matches.length === 0 || !this.canReplace()) return this.#result();
-    const changes = this.#matches.map(({ from, to }) => ({ from, to, insert: replacement }));
-    this.#view.dispatch({ changes, userEvent: 'input.replace.all' });
+    const { state } = this.#view;
+    const changes = state.changes(this.#matches.map(({ from, to }) => ({ from, to, insert: replacement })));
+    // What is typed next must not take the place of a replacement.
+    const selection = { anchor: changes.mapPos(state.selection.main.to, 1) };
+    this.#view.dispatch({ changes, selection, userEvent: 'input.replace.all' });
     return this.#searchFromCaret({ reveal: false });
   }
 
