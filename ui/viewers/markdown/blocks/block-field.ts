@@ -205,13 +205,14 @@ export function getSelectingDirection(
   return key === 'ArrowDown' && selectionEnd === value.length ? 'after' : null;
 }
 
-/** The first press of Ctrl+A means the field, the second one the document. */
+/** The first press of Ctrl+A means the field, the second one the document. An empty field has no second one. */
 function isWholeSelected(
   { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
   field: EditableField,
 ): boolean {
   const isKey = key.toLowerCase() === 'a' && (ctrlKey || metaKey) && !shiftKey && !altKey;
-  return isKey && field.selectionStart === 0 && field.selectionEnd === field.value.length;
+  const { selectionStart, selectionEnd, value } = field;
+  return isKey && value !== '' && selectionStart === 0 && selectionEnd === value.length;
 }
 
 /** Escape leaves with everything that was typed; arrows leave at the ends. */

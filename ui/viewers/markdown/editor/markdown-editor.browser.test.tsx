@@ -496,6 +496,7 @@ test.each([
   ['a\n\n<p>b</p>\n\nc‸', '{ArrowUp}{ArrowUp}{ArrowUp}z', 'a\nz‸\n<p>b</p>\n\nc'],
   // a selection goes on outside
   ['a‸\n```\nb\n```\nc', '{ArrowDown}{Control>}aa{/Control}z', 'z‸'],
+  ['a‸\n```\n\n```\nc', '{ArrowDown}{Control>}aa{/Control}z', 'a\n‸```\nz\n```\nc'],
   ['a‸\n```\nb\n```\nc', '{ArrowDown}{End}{Shift>}{ArrowDown}{/Shift}{Delete}', 'a\n‸c'],
 ])('keys at %j change what they mean, and nothing below or around it: %s', async (before, keys, after) => {
   const editor = await open(before);

@@ -50,9 +50,10 @@ export function listenToCellKeys(
     }
     if (isMod && key.toLowerCase() === 'a' && !shiftKey && !altKey) {
       const { length } = text.value;
-      // By itself the browser would select the whole document. That is what the second press means.
+      // By itself the browser would select the whole document. That is what the second press means, but not in an empty
+      // cell: whoever wants to replace its text would replace everything.
       if (text.selectionEnd - text.selectionStart < length) text.setSelectionRange(0, length);
-      else selectDocument(view);
+      else if (length > 0) selectDocument(view);
       return true;
     }
     if (isMod && (key === 'Home' || key === 'End')) {

@@ -76,6 +76,13 @@ test('keys lead through the cells, add rows and go on in the text', async () => 
   expect(editor.text).toContain('5 |\n\nBelow');
 });
 
+test('Ctrl+A means the cell, also while that is empty', async () => {
+  const editor = await open(TABLE);
+  await userEvent.click(cell(2, 1));
+  await press('{Control>}a{/Control}{Backspace}{Control>}a{/Control}x', '{Tab}{Control>}a{/Control}y');
+  expect(editor.text).toMatch(/^\| a \| b \|[^]*\| 3 \| x \|\n\| y \| +\|$/);
+});
+
 test('every way to move the caret stays in the table until that ends', async () => {
   const long = 'so many words that they take several lines of the cell '.repeat(3);
   const editor = await open(`Above\n\n| a | b |\n|---|---|\n| ${long}| one<br>two |\n\nBelow`);
