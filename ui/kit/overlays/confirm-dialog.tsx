@@ -1,4 +1,4 @@
-import { useId, type ReactNode } from 'react';
+import { useId, type KeyboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { Button } from '../controls/button.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
@@ -26,6 +26,10 @@ export function ConfirmDialog(props: ConfirmDialogProps): ReactNode {
   const { question, confirmLabel, destructive = false, busy = false, error = null, onCancel } = props;
   const { t } = useLocalization();
   const detailId = useId();
+  /** Whoever writes means a text, and has not seen the question. Their next Tab and space would answer it. */
+  const onKeyDown = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void => {
+    if (destructive && !busy && /^\S$/u.test(key) && !ctrlKey && !metaKey && !altKey) onCancel();
+  };
   return (
     <DesktopDialog onClose={busy ? undefined : onCancel}>
       <DesktopDialogSurface
@@ -34,6 +38,7 @@ export function ConfirmDialog(props: ConfirmDialogProps): ReactNode {
         aria-describedby={detailId}
         aria-busy={busy}
         width={380}
+        onKeyDown={onKeyDown}
       >
         <DesktopDialogHeader title={question} />
         <div className="desktop-dialog-body desktop-dialog-fields">

@@ -7,6 +7,7 @@ import { Select } from '../controls/field.tsx';
 import { render } from '../../fixtures/render.tsx';
 import '../styles/index.css';
 import { AnchoredMenu } from './anchored-menu.tsx';
+import { ConfirmDialog } from './confirm-dialog.tsx';
 import { DesktopDialog, DesktopDialogHeader, DesktopDialogSurface } from './desktop-dialog.tsx';
 import { DesktopMenuItem } from './desktop-menu.tsx';
 import { DesktopSubmenu } from './desktop-submenu.tsx';
@@ -197,6 +198,20 @@ test('only a whole click on the backdrop closes a dialog', async () => {
   click(backdrop, backdrop);
   await press('{Escape}');
   expect(onClose).toHaveBeenCalledTimes(1);
+});
+
+test('whoever writes on without seeing the question deletes nothing', async () => {
+  const onConfirm = vi.fn();
+  function Question(): ReactNode {
+    const [isAsked, setAsked] = useState(true);
+    if (!isAsked) return null;
+    const texts = { question: 'Delete all?', detail: 'For good.', confirmLabel: 'Delete' };
+    return <ConfirmDialog {...texts} destructive onConfirm={onConfirm} onCancel={() => setAsked(false)} />;
+  }
+  render(<Question />);
+  await userEvent.keyboard('Milk{Tab}2 litres{Enter}');
+  expect(onConfirm).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument();
 });
 
 test('a double click opens a dialog, and does nothing in it', async () => {
