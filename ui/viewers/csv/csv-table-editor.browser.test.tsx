@@ -186,6 +186,16 @@ test('Tab leads from the last cell into a new row, also past its first cell, and
   expect(port.readSnapshot().content).toBe('name,price\npeas,1\n,3\nred beet,\n');
 });
 
+test('whoever takes back a new row or column writes on in the cell before it', async () => {
+  const port = open('name,price\npeas,1\n');
+  await userEvent.click(cell(1, 2));
+  await userEvent.keyboard('0{Tab}{Control>}z{/Control}2{Tab}beans{Control>}zz{/Control}3');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,3\n');
+  await userEvent.click(page.getByRole('button', { name: 'Add column' }));
+  await userEvent.keyboard('{Control>}z{/Control}4');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,4\n');
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {

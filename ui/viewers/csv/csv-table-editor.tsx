@@ -151,6 +151,17 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     openCsvReference(navigation, reference);
   }
 
+  /** Whoever takes back the row or the column in which they are writes on in the cell before it. */
+  function leaveTakenCell({ rowIndex, columnIndex }: CsvTableFocusTarget, next: typeof state): void {
+    const before = (index: number, length: number): number => Math.max(0, Math.min(index, length) - 1);
+    const lastColumn = next.columns.length - 1;
+    if (!next.rows.some(({ id }) => id === rows[rowIndex]!.id)) {
+      focusCell({ rowIndex: before(rowIndex, next.rows.length), columnIndex: lastColumn });
+    } else if (!next.columns.includes(columns[columnIndex]!)) {
+      focusCell({ rowIndex, columnIndex: before(columnIndex, next.columns.length) });
+    }
+  }
+
   /** After Escape, Tab leaves the table, and not only its cell. */
   const escapedAt = useRef(-Infinity);
   function onKeyDown(event: KeyboardEvent): void {
@@ -168,11 +179,13 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
         if (!(key === 'y' || shiftKey ? model.redo() : model.undo())) return;
         reportEdit();
         const next = model.getSnapshot();
-        if (next.columns !== columns) return;
-        // What others have written may be far away, and nobody should take it back unseen.
-        const changed = next.rows.findIndex((row, index) => row !== rows[index]);
-        const rowIndex = changed < 0 ? next.rows.length - 1 : changed;
-        viewport.revealCell(Math.max(0, rowIndex - headerRows), activePlace?.columnIndex ?? 0);
+        if (next.columns === columns) {
+          // What others have written may be far away, and nobody should take it back unseen.
+          const changed = next.rows.findIndex((row, index) => row !== rows[index]);
+          const rowIndex = changed < 0 ? next.rows.length - 1 : changed;
+          viewport.revealCell(Math.max(0, rowIndex - headerRows), activePlace?.columnIndex ?? 0);
+        }
+        if (activePlace) leaveTakenCell(activePlace, next);
       };
       if (event.target instanceof HTMLTextAreaElement) moveHistoryInField(event.target, move);
       else move();
