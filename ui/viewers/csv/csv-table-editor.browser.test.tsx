@@ -179,6 +179,15 @@ test('after Escape, Tab leaves the table from any of its cells', async () => {
   }
 });
 
+test('whoever gives up an entry with Escape goes on in the next cell', async () => {
+  const port = open('name,price\npeas,1\n');
+  await userEvent.click(cell(1, 1));
+  await userEvent.keyboard('{End}!{Escape}{Tab}2');
+  expect(port.readSnapshot().content).toBe('name,price\npeas!,2\n');
+  await userEvent.keyboard('{Escape}{Escape}{Tab}');
+  expect(scroller().contains(document.activeElement)).toBe(false);
+});
+
 test('Tab leads from the last cell into a new row, also past its first cell, and back', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));

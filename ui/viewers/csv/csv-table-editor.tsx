@@ -124,6 +124,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     const field = target as HTMLTextAreaElement;
     const { rowIndex, columnIndex } = readPlace(field);
     const text = rows[rowIndex]?.cells[columnIndex] ?? '';
+    hasTyped.current = true;
     if (model.setCell(rowIndex, columnIndex, readFieldText(field, text))) reportEdit();
     else showFieldText(field, text);
   }
@@ -132,6 +133,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     if (!(target instanceof HTMLTextAreaElement)) return;
     active.activate(readPlace(target));
     setCellTaken(false);
+    hasTyped.current = false;
   }
 
   const { documentNavigation: navigation } = props;
@@ -162,14 +164,19 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     }
   }
 
-  /** After Escape, Tab leaves the table, and not only its cell. */
+  /**
+   * After Escape, Tab leaves the table, and not only its cell. But the first Escape after a letter means what was typed, as
+   * in other tables.
+   */
   const escapedAt = useRef(-Infinity);
+  const hasTyped = useRef(false);
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || event.altKey) return;
     const { shiftKey, timeStamp } = event;
     const key = event.key.toLowerCase();
     const isLeaving = key === 'tab' && timeStamp - escapedAt.current < ESCAPED_MS;
-    if (key !== 'shift') escapedAt.current = key === 'escape' ? timeStamp : -Infinity;
+    if (key !== 'shift') escapedAt.current = key === 'escape' && !hasTyped.current ? timeStamp : -Infinity;
+    if (key === 'escape') hasTyped.current = false;
     const isCommand = event.ctrlKey || event.metaKey;
     if (isLeaving) {
       stepOut(scrollRef.current!, shiftKey);
