@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DataNode } from '../../core/data-node.ts';
@@ -97,4 +98,35 @@ test('who shows more entries with the keyboard goes on in the tree', async () =>
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('treeitem', { name: 'b.txt' })).toBeInTheDocument();
   await expect.element(page.getByRole('treeitem', { name: 'a.txt' })).toHaveFocus();
+});
+
+test('the next key is for the entry that is marked, however fast its name was typed', async () => {
+  const onNodeAction = vi.fn<NonNullable<ExplorerTreeProps['onNodeAction']>>();
+  const far = [describe('log', 'folder'), describe('lyrics', 'folder')];
+  const listed = [...Array.from({ length: 200 }, (_, index) => describe(`a${index}`, 'text')), ...far];
+  function Host() {
+    const [activePath, setActivePath] = useState('a0');
+    return (
+      <ExplorerTree
+        nodes={listed}
+        activePath={activePath}
+        expandedPaths={new Set()}
+        onSelectNode={({ path }) => setActivePath(path)}
+        onNodeAction={onNodeAction}
+      />
+    );
+  }
+  render(
+    <div style={{ height: 300, display: 'grid' }}>
+      <Host />
+    </div>,
+  );
+  page.getByRole('treeitem', { name: 'a0', exact: true }).element().focus();
+  for (const key of 'ly') {
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    await Promise.resolve(); // no frame is drawn in between
+  }
+  await new Promise((resolve) => requestAnimationFrame(resolve));
+  await userEvent.keyboard('{F2}');
+  expect(onNodeAction).toHaveBeenCalledExactlyOnceWith(far[1], 'rename');
 });

@@ -191,6 +191,8 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   );
   useKeptRowFocus(scrollRef, focusable?.index === activeIndex ? activePath : null);
   const [typedName] = useState(() => new TypedName());
+  /** The frame in which a row gets the focus that was not drawn when a key led to it. */
+  const lateFocus = useRef(0);
   const rowStates = { activePath, selectedPaths, cutPaths, loadingPaths, ...drag };
   const depthOf = ({ depth }: ExplorerVisibleRow): number => (grouped ? Math.max(0, depth - 1) : depth);
 
@@ -230,9 +232,10 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
     }
     props.onSelectNode(target.row.node, { range: event.shiftKey && MOVING_KEY.test(event.key) });
     const findRow = () => document.getElementById(getExplorerRowId(target.row.index));
-    const row = findRow(); // the next key may already be for it
+    const row = findRow(); // the next key may already be for it,
+    cancelAnimationFrame(lateFocus.current); // and an earlier one must not take the focus back
     if (row) row.focus({ preventScroll: true });
-    else requestAnimationFrame(() => findRow()?.focus({ preventScroll: true }));
+    else lateFocus.current = requestAnimationFrame(() => findRow()?.focus({ preventScroll: true }));
   };
   const dragOverRoot = (event: DragEvent) => void drag.controller.onRowDragOver(event, null, null, 'folder');
   const dropIntoRoot = {
