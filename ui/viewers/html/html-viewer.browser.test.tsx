@@ -27,8 +27,11 @@ async function open(content: string) {
   return { session, findEdited };
 }
 
-const press = async (text: string) =>
-  userEvent.click(page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText(text));
+const press = async (text: string, options = {}) =>
+  userEvent.click(
+    page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText(text),
+    options,
+  );
 
 test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
   const content = '<!doctype html><p>Boats</p>';
@@ -37,6 +40,18 @@ test('a page that a program writes in two steps can be edited as it looks after 
   await expect.element(page.getByRole('alert')).toBeVisible();
   session.reconcileExternalBaseline(`${content}<main></main>`, '4');
   await expect.poll(findEdited).not.toBeNull();
+});
+
+test('a click counts also when a program writes to the page before the button is let go', async () => {
+  const { session } = await open('<!doctype html><p>Boats</p>');
+  const frame = document.querySelector('iframe')!;
+  const pressed = press('Boats', { delay: 1_000 });
+  await expect.poll(() => document.activeElement).toBe(frame);
+  session.reconcileExternalBaseline('<!doctype html><p>Boats</p><p>Oars</p>', '3');
+  await pressed;
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => frame.isConnected).toBe(false);
 });
 
 test.each(['transform: translate(50%, 50%)', 'transform: scale(1.1)', 'scale: 1.05'])(

@@ -64,6 +64,8 @@ export type HtmlFrameMessage =
   | HtmlSelectionMessage
   | { readonly type: 'style-check'; readonly request: string; readonly supported: boolean }
   | { readonly type: 'clear' }
+  /** The pointer is down on the page, or no longer. */
+  | { readonly type: 'press'; readonly isHeld: boolean }
   /** Pressed before the input over the text had the focus. */
   | { readonly type: 'key'; readonly key: string }
   | { readonly type: 'history'; readonly direction: 'undo' | 'redo' };
@@ -120,6 +122,10 @@ export function decodeHtmlBridgeMessage(value: unknown): HtmlFrameMessage | null
     }
     case 'clear':
       return { type };
+    case 'press': {
+      const { isHeld } = fields;
+      return typeof isHeld === 'boolean' ? { type, isHeld } : null;
+    }
     case 'key': {
       const { key } = fields;
       return typeof key === 'string' && key.length <= MAX_KEY ? { type, key } : null;

@@ -33,6 +33,7 @@ interface EditedPageProps {
   /** Where that was, for the first page that shows it. */
   readonly takeMoved: () => number | null;
   readonly onWriting: (session: HtmlVisualSession, element: WrittenElement | null) => void;
+  readonly onPress: (isHeld: boolean) => void;
   /** It could be shown now, or something is wrong with it. False when it is not wanted any more. */
   readonly onMade: (session: HtmlVisualSession) => boolean;
   readonly onSeen: (session: HtmlVisualSession) => void;
@@ -208,6 +209,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   }
 
   function onMessage(message: HtmlFrameNews): void {
+    if (message.type === 'press') return props.onPress(message.isHeld);
     if (!session.valid) return;
     if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
     else if (message.type === 'pointer') presence.move(message);

@@ -135,6 +135,10 @@ addEventListener('message', function connect({ data, ports: [port] }) {
     },
     true,
   );
+  // A click needs the page on which it began.
+  addEventListener('pointerdown', ({ button }) => send('press', { isHeld: button === 0 }), true);
+  for (const end of ['pointerup', 'pointercancel'])
+    addEventListener(end, () => send('press', { isHeld: false }), true);
   addEventListener('submit', (event) => event.preventDefault(), true);
   addEventListener('focusin', (event) => {
     const target = targetAt(event);

@@ -47,6 +47,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   const moved = useRef<number | null>(null);
   const seen = useRef<HtmlVisualSession | null>(null);
   const written = useRef<WrittenElement | null>(null);
+  /** The pointer is down on the page that is seen, which has to stay for the click. */
+  const isPressed = useRef(false);
   const isMaking = useRef(false);
   /** Others have written since the latest page was made. */
   const isOutdated = useRef(false);
@@ -67,7 +69,7 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   );
   const renewSoon = useStableEventCallback(() => {
     clearTimeout(pause.current);
-    if (isMaking.current || written.current || !isOutdated.current) return;
+    if (isMaking.current || written.current || isPressed.current || !isOutdated.current) return;
     pause.current = window.setTimeout(rebuild, PAUSE_MS);
   });
   const onWriting = useStableEventCallback((session: HtmlVisualSession, element: WrittenElement | null) => {
@@ -75,9 +77,13 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     written.current = element;
     renewSoon();
   });
+  const onPress = useStableEventCallback((isHeld: boolean) => {
+    isPressed.current = isHeld;
+    renewSoon();
+  });
   const onMade = useStableEventCallback((session: HtmlVisualSession) => {
     isMaking.current = false;
-    if (!written.current) return true;
+    if (!written.current && !isPressed.current) return true;
     isOutdated.current = true;
     setPages((all) => all.filter((each) => each.session !== session));
     return false;
@@ -179,6 +185,7 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
           onMoved={onMoved}
           takeMoved={takeMoved}
           onWriting={onWriting}
+          onPress={onPress}
           onMade={onMade}
           onSeen={onSeen}
         />
