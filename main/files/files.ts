@@ -3,6 +3,7 @@ import {
   holdBackWorkspaceEditReviewPath,
 } from '#local-api/edit-review/edit-review.ts';
 import type { AppWindow, DesktopRuntime } from '#runtime/port.ts';
+import { waitAtMost } from '#shared/wait-at-most.ts';
 import type { Git } from '../git/git.ts';
 import type { DesktopLocaleService } from '../localization/desktop-locale-service.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -38,6 +39,9 @@ export interface Files {
   readonly watches: Pick<WorkspaceWatchService, 'subscribeActivity'>;
   readonly editReview: EditReview;
 }
+
+/** For a large folder from a slow stick. A drive that has fallen silent would never end. */
+const LONGEST_COPY_MS = 10 * 60_000;
 
 /** What pages read, change, follow and load of the folders of their window. */
 export function startFiles(setup: FilesSetup): Files {
@@ -85,6 +89,11 @@ export function startFiles(setup: FilesSetup): Files {
       watches.stopForWorkspaceRoot(pageId, rootPath);
       localFiles.revokeWorkspaceRoot(pageId, rootPath);
     },
+  });
+  windows.quitting.join({
+    // Who has dropped files and closes the window believes that they have arrived.
+    closeAll: () =>
+      waitAtMost(mutations.whenAllIdle(), LONGEST_COPY_MS, 'A change of files goes on.').catch(() => {}),
   });
   runtime.on('quitting', watches.closeAll);
   return Object.freeze({ mutations, watches, editReview });

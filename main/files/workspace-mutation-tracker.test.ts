@@ -24,6 +24,20 @@ test('a reader waits for the last change, and notices any that comes after', asy
   expect(tracker.isCurrentAndIdle('/a', epoch)).toBe(false);
 });
 
+test('who quits waits for the changes of all folders', async () => {
+  const tracker = createWorkspaceMutationTracker();
+  await tracker.whenAllIdle();
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const changes = [tracker.run('/a', () => first.promise), tracker.run('/b', () => second.promise)];
+  let idle = false;
+  const waiting = tracker.whenAllIdle().then(() => (idle = true));
+  first.resolve();
+  await new Promise(setImmediate);
+  expect(idle).toBe(false);
+  second.resolve();
+  await Promise.all([...changes, waiting]);
+});
+
 test('a wait can be cancelled, and a folder is not forgotten during a change', async () => {
   const tracker = createWorkspaceMutationTracker();
   const change = Promise.withResolvers<void>();

@@ -9,6 +9,8 @@ export interface WorkspaceMutationTracker {
   /** Somebody else has changed the folder. The answer is its new epoch. */
   noteActivity(rootPath: string): number;
   whenIdle(rootPath: string, signal?: AbortSignal): Promise<void>;
+  /** In no folder a change is under way. */
+  whenAllIdle(): Promise<void>;
   capture(rootPath: string): { readonly epoch: number; readonly idle: boolean };
   isCurrentAndIdle(rootPath: string, epoch: number): boolean;
   /** Forgets a folder in which no change is under way. */
@@ -69,6 +71,9 @@ export function createWorkspaceMutationTracker(): WorkspaceMutationTracker {
     run,
     noteActivity: (rootPath: string) => (stateOf(rootPath).epoch += 1),
     whenIdle,
+    async whenAllIdle() {
+      await Promise.all([...roots.keys()].map((rootPath) => whenIdle(rootPath)));
+    },
     capture,
     isCurrentAndIdle(rootPath: string, epoch: number) {
       const now = capture(rootPath);
