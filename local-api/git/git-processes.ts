@@ -43,17 +43,37 @@ export async function isGitAtWork(rootPath: string): Promise<boolean | null> {
   return folders.some((folder) => places.some((place) => isSameOrInsidePath(place, folder)));
 }
 
+/**
+ * The program that goes over these files before they are committed, whoever makes the commit. Null also where the system
+ * does not tell.
+ */
+export async function findCommitHook(topLevel: string): Promise<number | null> {
+  if (process.platform !== 'linux') return null;
+  for (const { id, folder } of await listGitProcesses()) {
+    if (folder !== topLevel) continue;
+    const children = await readFile(`/proc/${id}/task/${id}/children`, 'utf8').catch(() => '');
+    for (const child of children.match(/\d+/g) ?? []) {
+      const command = await readFile(`/proc/${child}/cmdline`, 'utf8').catch(() => '');
+      if (command.includes('pre-commit')) return Number(child);
+    }
+  }
+  return null;
+}
+
+/** On Linux. */
+async function listGitProcesses(): Promise<readonly { id: string; folder: string }[]> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const processes = ids.map(async (id) => {
+    const name = await readFile(`/proc/${id}/comm`, 'utf8');
+    return name.startsWith('git') ? [{ id, folder: await readlink(`/proc/${id}/cwd`) }] : [];
+  });
+  const known = await Promise.allSettled(processes); // some end meanwhile
+  return known.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+}
+
 /** The working folders of all git processes. */
 async function listFoldersOfGit(): Promise<readonly string[] | null> {
-  if (process.platform === 'linux') {
-    const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-    const folders = ids.map(async (id) => {
-      const name = await readFile(`/proc/${id}/comm`, 'utf8');
-      return name.startsWith('git') ? [await readlink(`/proc/${id}/cwd`)] : [];
-    });
-    const known = await Promise.allSettled(folders); // some end meanwhile
-    return known.flatMap((folder) => (folder.status === 'fulfilled' ? folder.value : []));
-  }
+  if (process.platform === 'linux') return (await listGitProcesses()).map(({ folder }) => folder);
   if (process.platform !== 'darwin') return null;
   // "p123", "fcwd" and "n/home/ada/notes" for each.
   const args = ['-a', '-c', 'git', '-d', 'cwd', '-F', 'n'];

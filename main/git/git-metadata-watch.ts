@@ -1,12 +1,16 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
+import { findCommitHook } from '#local-api/git/git-processes.ts';
 import {
   resolveGitRepositoryIdentity,
   type GitRepositoryIdentity,
 } from '#local-api/git/repository-identity.ts';
+import { isAlive } from '#local-api/programs/is-alive.ts';
 import type { Page } from '#runtime/port.ts';
 import type { WorkspaceChange } from '#shared/files/workspace-watch-bridge.ts';
 import { gitBridge, type GitInvalidationReason, type GitRepositoryWatch } from '#shared/git/git-bridge.ts';
 import { followFolder, type FollowedFolder } from '../files/watch/follow-folder.ts';
+import { createQuietTimer } from '../files/watch/quiet-timer.ts';
 import { tellPage } from '../page-bridge.ts';
 import type { WindowCompanion } from '../windows/application-windows.ts';
 
@@ -47,13 +51,23 @@ const REASONS: readonly (readonly [names: RegExp, reason: GitInvalidationReason]
   [/^modules(?:\/(?!(?:objects|logs|hooks|info|lfs)(?:\/|$))[^/]+)*$/, 'working-tree'],
 ];
 
+/** Where a commit begins, even if git writes its index only at the end. Besides that, it is noise. */
+const INDEX_LOCK = 'index.lock';
+/** The hooks start a moment later, and take longer than this to change a file. */
+const HOOKS_START_MS = 40;
+/** To look for them costs some ms, and a rebase is never quiet. */
+const LONGEST_WAIT_MS = 1000;
+const HOOKS_END_MS = 50;
+
 /** Git writes much that changes nothing for people, such as locks and objects. */
-const isNoise = (name: string) => name.endsWith('.lock') || !REASONS.some(([names]) => names.test(name));
+const isNoise = (name: string) =>
+  name !== INDEX_LOCK && (name.endsWith('.lock') || !REASONS.some(([names]) => names.test(name)));
 /** Its head is the last thing that makes a folder a repository. */
 const isNoRepository = (name: string) => !/^\.git(?:\/HEAD)?$/.test(name);
 
 export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console): GitMetadataWatch {
   const roots = new Map<string, WatchedRoot>();
+  const rootsWithHooks = new Set<WatchedRoot>();
   const subscriptions = new Map<string, Subscription>();
   let lastSubscription = 0;
 
@@ -70,8 +84,9 @@ export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console):
     const identity = await resolveGitRepositoryIdentity(rootPath);
     if (roots.get(rootPath) !== root) return identity;
     for (const folder of root.followed) folder.dispose();
+    const hooks = createQuietTimer(() => void followHooks(rootPath, root), HOOKS_START_MS, LONGEST_WAIT_MS);
     const followTree = (folder: string, isIgnored: (name: string) => boolean, changed: FolderChanged) =>
-      followFolder(folder, { noticed() {}, changed }, logger, isIgnored);
+      followFolder(folder, { noticed: hooks.touch, changed }, logger, isIgnored);
     root.identity = identity;
     root.followed = identity.repository
       ? [...new Set([identity.gitDir, identity.commonDir])].map((folder) =>
@@ -83,9 +98,21 @@ export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console):
   }
 
   async function receive(rootPath: string, root: WatchedRoot, change: WorkspaceChange): Promise<void> {
+    if (change.paths?.every((name) => name === INDEX_LOCK)) return;
     // Without names, the repository itself may have gone, or another one may have come.
     if (!change.paths) await lookForRepository(rootPath, root);
     tell(rootPath, change.reason ?? classify(change.paths));
+  }
+
+  async function followHooks(rootPath: string, root: WatchedRoot): Promise<void> {
+    const topLevel = root.identity?.topLevel;
+    const hook = topLevel ? await findCommitHook(topLevel) : null;
+    if (hook === null || rootsWithHooks.has(root)) return;
+    rootsWithHooks.add(root);
+    tell(rootPath, 'hooks-began');
+    while (isAlive(hook) && roots.get(rootPath) === root) await delay(HOOKS_END_MS, null, { ref: false });
+    rootsWithHooks.delete(root);
+    tell(rootPath, 'hooks-ended');
   }
 
   async function lookForRepository(rootPath: string, root: WatchedRoot): Promise<void> {

@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
@@ -11,6 +12,7 @@ import {
 import type { ServerResponse } from 'node:http';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -253,6 +255,26 @@ test('a page hears of what others do to the repository, and of nothing that chan
   await delay(500);
   expect(hear()).toEqual([]);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a page hears how long the hooks of a commit may change the files, whoever makes it',
+  async () => {
+    write('.git/hooks/pre-commit', '#!/bin/sh\nuntil [ -e checked ]; do sleep 0.05; done\nexit 1\n');
+    chmodSync(path.join(root, '.git/hooks/pre-commit'), 0o755);
+    write('a');
+    git('add', 'a');
+    await page.request('git-repository:watch-start', { rootPath: root });
+    const commit = promisify(execFile)('git', ['commit', '--all', '--message', 'First'], { cwd: root });
+    const refused = expect(commit).rejects.toThrow('Command failed');
+    const hearReasons = () => hear().map(({ reason }) => reason);
+    await vi.waitUntil(() => hearReasons().includes('hooks-began'));
+    await delay(300);
+    expect(hearReasons()).not.toContain('hooks-ended');
+    write('checked');
+    await refused;
+    await vi.waitUntil(() => hearReasons().includes('hooks-ended'));
+  },
+);
 
 test('a folder that becomes a repository says so, and a worktree hears of the branches of all', async () => {
   const folder = makeTestFolder();

@@ -5,7 +5,7 @@ import { buildSourceControlSidebarModel } from './sidebar-model.ts';
 import { getGitSyncState } from './sync-state.ts';
 
 function start(repository: Parameters<typeof createFakeGit>[0]) {
-  const { port, calls, failures, change, setFocused } = createFakeGit(repository);
+  const { port, calls, failures, change, report, setFocused } = createFakeGit(repository);
   const controller = createGitController({
     rootPath: '/garden',
     port,
@@ -27,7 +27,7 @@ function start(repository: Parameters<typeof createFakeGit>[0]) {
   });
   const stop = controller.start();
   const readCalls = () => calls.splice(0).filter((call) => call !== 'status');
-  return { controller, calls, readCalls, failures, change, setFocused, stop };
+  return { controller, calls, readCalls, failures, change, report, setFocused, stop };
 }
 
 test('what was typed last is on disk before it is committed, and what comes then waits for the hooks', async () => {
@@ -39,6 +39,19 @@ test('what was typed last is on disk before it is committed, and what comes then
   expect(readCalls()).toEqual(['save', 'hold saves', 'stage all', 'commit Move the pond', 'resume']);
   expect(controller.getState().message).toBe('The next one');
   expect(controller.getState().status?.sourceControl.remote.ahead).toBe(1);
+});
+
+test('what is typed while an agent commits waits for the hooks, too', async () => {
+  const { controller, readCalls, report } = start({ changed: ['notes.md'] });
+  await Promise.resolve(); // it is watched
+  report('hooks-began');
+  expect(readCalls()).toEqual(['hold saves']);
+  report('hooks-ended');
+  expect(readCalls()).toEqual(['resume']);
+  const committing = controller.stageAndCommit();
+  report('hooks-began');
+  await committing;
+  expect(readCalls().filter((call) => call === 'hold saves')).toHaveLength(1);
 });
 
 test('the list follows whoever types, also when the window system never says that the keyboard is back', async () => {

@@ -266,13 +266,20 @@ export function createGitController({
   function start(): () => void {
     scheduler.setRootPath(rootPath);
     scheduler.refreshNow();
-    const stopFollowing = followRepository(rootPath, port, (reason) => scheduler.invalidate({ reason }));
+    let resume = (): void => {};
+    const stopFollowing = followRepository(rootPath, port, (reason) => {
+      const isOurs = isLongOperation(store.getState().operation); // it has seen to the documents
+      if (reason.detail === 'hooks-began' && !isOurs) resume = documents.leaveFilesAlone();
+      if (reason.detail === 'hooks-ended') resume();
+      scheduler.invalidate({ reason });
+    });
     const stopFocus = port.onGitRepositoryWindowFocus(({ focused }) => {
       scheduler.setFocused(focused);
       if (focused) lookForCommitsOfOthers();
     });
     return () => {
       stopFollowing();
+      resume();
       stopFocus();
       scheduler.dispose();
     };

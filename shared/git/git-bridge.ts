@@ -72,6 +72,9 @@ export type GitInvalidationReason =
   | 'merge'
   | 'config'
   | 'index'
+  /** Until they have ended, the hooks of somebody's commit may change the files, and take that back. */
+  | 'hooks-began'
+  | 'hooks-ended'
   | 'working-tree';
 
 export interface GitRepositoryWatch {
