@@ -74,16 +74,15 @@ export function createProject(folder: string, { pick, chance, below }: Dice, wor
     writeFileSync(path.join(root, pick(PLACES), name), bytes);
   }
   const taken = new Map<string, string>();
-  const locked = new Set<string>();
 
   const list = (from = root): string[] =>
     readdirSync(from, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile() && !isTemporaryName(entry.name))
       .map((entry) => path.join(entry.parentPath, entry.name));
-  const folders = (): string[] =>
-    readdirSync(root, { withFileTypes: true })
+  const folders = (from = root): string[] =>
+    readdirSync(from, { withFileTypes: true })
       .filter((entry) => entry.isDirectory())
-      .map((entry) => path.join(root, entry.name));
+      .map((entry) => path.join(from, entry.name));
   const nameOf = (file: string): string => path.relative(root, file);
   const isText = (file: string): boolean => isUtf8(readFileSync(file));
 
@@ -140,14 +139,12 @@ export function createProject(folder: string, { pick, chance, below }: Dice, wor
   /** Nothing can be saved in the folder any more. */
   function lock(): string {
     const target = pick([root, ...folders()]);
-    locked.add(target);
     setWritable(target, false);
     return nameOf(target) || 'all';
   }
 
   function unlock(): void {
-    for (const target of locked) setWritable(target, true);
-    locked.clear();
+    for (const target of [root, ...folders(), ...folders(away)]) setWritable(target, true); // by their names of now
   }
 
   /** One file, or everything. What is just being moved may be missing. */
