@@ -5,6 +5,7 @@ import { bootstrapRendererLocalization } from '#localization/renderer-localizati
 import { setCloudAddresses } from '#shared/cloud/cloud-address.ts';
 import { hasService } from '#shared/has-service.ts';
 import { pasteWithoutZeros } from '#ui/kit/controls/paste-without-zeros.ts';
+import { stayInText } from '#ui/kit/controls/stay-in-text.ts';
 import { undoOnlyWhereFocused } from '#ui/kit/controls/undo-where-focused.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
 import '#ui/kit/styles/index.css';
@@ -36,6 +37,7 @@ async function showApplication(): Promise<void> {
     if (desktop && hasService(desktop, 'markdown-format')) bindMarkdownFormatShortcutBridge(desktop);
     pasteWithoutZeros();
     undoOnlyWhereFocused();
+    stayInText();
     connectNativeSurfaces(desktop);
     connectDiagrams(desktop);
     if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);

@@ -50,10 +50,11 @@ export function EditorSplitView({
 
   /** The focus would go with the pane: it moves to the one that is active then. */
   const closePane = (paneId: string): void => {
+    flushSync(() => setMenuPaneId(null)); // gives the focus back before the panes move
     flushSync(() => onClosePane(paneId));
     const active = area.current?.querySelector<HTMLElement>('.desktop-editor-pane[data-active]');
     const handle = active?.querySelector<HTMLElement>('.desktop-editor-pane-handle'); // an empty pane alone has none
-    if (active) focusPlace(handle ?? active);
+    if (active && !active.contains(document.activeElement)) focusPlace(handle ?? active);
   };
 
   const splitPane = (paneId: string): void => {

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { Button } from '../controls/button.tsx';
 import { SegmentedControl } from '../controls/choice.tsx';
 import { Select } from '../controls/field.tsx';
+import { stayInText } from '../controls/stay-in-text.ts';
 import { render } from '../../fixtures/render.tsx';
 import '../styles/index.css';
 import { AnchoredMenu } from './anchored-menu.tsx';
@@ -99,6 +100,29 @@ test('a dialog keeps the focus, and gives it back when it closes', async () => {
   expect(focused()).toBe('More'); // only the upper one has closed
   await press('{Escape}');
   expect(focused()).toBe('Open');
+});
+
+test('whoever opens a menu with the mouse while writing, and gives it up, writes on', async () => {
+  stayInText();
+  render(
+    <>
+      <textarea />
+      <TestMenu />
+    </>,
+  );
+  const text = page.getByRole('textbox');
+  const button = page.getByRole('button', { name: 'Actions' });
+  await userEvent.type(text, 'Beans');
+  await button.click();
+  await press('{Escape} and');
+  await button.click();
+  await button.click();
+  await press(' corn');
+  await expect.element(text).toHaveValue('Beans and corn');
+  await press('{Tab}{Enter}');
+  expect(focused()).toBe('Rename');
+  await press('{Escape}');
+  expect(focused()).toBe('Actions'); // who came with the keys goes on there
 });
 
 test('when the row that a dialog has deleted is gone, its list gets the focus', async () => {

@@ -1,7 +1,10 @@
 import { useEffectEvent, useLayoutEffect, type RefObject } from 'react';
+import { TEXT } from '../controls/stay-in-text.ts';
 import { focusQuietly, getTabbableElements, watchLostFocus } from './focus.ts';
 import { getMenuItems } from './menu-focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
+
+const BUTTON = '[aria-haspopup]';
 
 interface PopoverDismissalOptions {
   /** A press on the trigger does not dismiss: the trigger itself closes what it has opened. */
@@ -21,21 +24,31 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const overlay = overlayRef.current;
     if (!overlay) return;
     const opener = document.activeElement as HTMLElement | null;
-    const trigger = anchorRef.current?.querySelector<HTMLElement>('[aria-haspopup]') ?? opener;
+    const anchor = anchorRef.current;
+    const button = anchor?.matches(BUTTON) ? anchor : anchor?.querySelector<HTMLElement>(BUTTON);
+    const trigger = button ?? opener;
+    /** Whoever pressed the button with the mouse while writing writes on after that. */
+    const isWriting = Boolean(button && button !== opener && opener?.matches(TEXT));
+    const origin = isWriting ? opener : trigger;
     const stopWatching = watchLostFocus(overlay, () => focusQuietly(overlay));
-    if (!overlay.contains(opener)) focusFirst(overlay, opener?.matches(':focus-visible') ?? false);
+    if (!overlay.contains(opener))
+      focusFirst(overlay, !isWriting && (opener?.matches(':focus-visible') ?? false));
 
     const isOutside = (target: EventTarget | null) =>
       target instanceof Node && !overlay.contains(target) && !anchorRef.current?.contains(target);
     const handleOutside = (event: Event) => {
       if (isOutside(event.target) && isTopmostOverlay(overlay)) dismiss();
     };
+    /** The focus leaves with the overlay, and not with the press that closes it. */
+    const handlePress = (event: MouseEvent) => {
+      if (isWriting && button!.contains(event.target as Node)) event.preventDefault();
+    };
     const handleKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing || !isTopmostOverlay(overlay)) return;
       if (event.key === 'Escape') {
         event.preventDefault(); // what lies below stays open
         dismiss();
-        if (trigger?.isConnected) focusQuietly(trigger);
+        if (origin?.isConnected) focusQuietly(origin);
       } else if (event.key === 'Tab' && leavesOverlay(overlay, event.shiftKey) && trigger?.isConnected) {
         focusQuietly(trigger); // the browser goes on from here
         if (event.shiftKey) event.preventDefault();
@@ -45,15 +58,17 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     document.addEventListener('pointerdown', handleOutside, { capture: true });
     document.addEventListener('focusin', handleOutside, { capture: true });
     document.addEventListener('keydown', handleKey, { capture: true });
+    document.addEventListener('mousedown', handlePress);
     return () => {
       stopWatching();
       document.removeEventListener('pointerdown', handleOutside, { capture: true });
       document.removeEventListener('focusin', handleOutside, { capture: true });
       document.removeEventListener('keydown', handleKey, { capture: true });
+      document.removeEventListener('mousedown', handlePress);
       // A dialog that a menu item opens gives the focus back later, so the focus must not stay in the closed menu.
       const focused = document.activeElement;
       const isLeft = focused === document.body || overlay.contains(focused); // a disabled item has lost it already
-      if (isLeft && trigger?.isConnected) focusQuietly(trigger);
+      if (isLeft && origin?.isConnected) focusQuietly(origin);
     };
   }, [anchorRef, overlayRef]);
 }

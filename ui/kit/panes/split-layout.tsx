@@ -170,6 +170,12 @@ export function PaneSlot({ host, parkingSelector, className = '', place }: PaneS
 
 /** `moveBefore` keeps the element in the page, so that frames inside do not reload and the focus stays. */
 function moveInto(parent: Element, host: HTMLElement): void {
-  if (host.isConnected) parent.moveBefore(host, null);
-  else parent.append(host);
+  if (!host.isConnected) return parent.append(host);
+  const selection = getSelection()!;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  parent.moveBefore(host, null);
+  const isWriting =
+    host.contains(document.activeElement) && host.contains(anchorNode) && anchorNode && focusNode;
+  // The caret would go to the beginning of the text.
+  if (isWriting) selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
 }

@@ -10,6 +10,7 @@ import {
   type Ref,
 } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { isFocusLent } from '../../../kit/overlays/overlay-order.ts';
 import { changeFieldText, moveHistoryInField } from '../../../kit/controls/field-text.ts';
 import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import type { TextChange } from '#shared/files/text-change.ts';
@@ -156,7 +157,7 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
       onBlur={({ currentTarget: { value }, relatedTarget }) => {
         if (isComposing.current) return;
         write(value);
-        if (!relatedTarget?.closest(CONTROL)) finish();
+        if (!relatedTarget?.closest(CONTROL) && !isFocusLent({ relatedTarget })) finish();
       }}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, nativeEvent } = event;

@@ -1,4 +1,5 @@
 import { EditorState } from '@codemirror/state';
+import { isFocusLent } from '../../../../kit/overlays/overlay-order.ts';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
 import { CellField } from './cell-field.ts';
@@ -45,7 +46,8 @@ export class OpenCell {
     element.addEventListener('paste', (event) => this.#paste(event, table), { signal });
     element.addEventListener(
       'blur',
-      () => {
+      (event) => {
+        if (isFocusLent(event)) return;
         if (document.activeElement !== element) onBlur(); // else only the window has lost the focus
       },
       { signal },
