@@ -80,6 +80,36 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   await until(() => read('code.ts') === CODE);
 });
 
+test('whoever does something else in the middle of a sentence writes on there', async () => {
+  const { folder, project, read } = makeProject();
+  writeFileSync(path.join(project, 'note.md'), 'Beds\n\n| a |\n| - |\n| b |\n');
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await openFile(page, 'letter');
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click();
+  await press(/^Actions for/);
+  await page.getByRole('menuitem', { name: 'Split' }).click();
+  await openFile(page, 'note');
+  await page.getByText('Beds').click();
+  await page.keyboard.press('End');
+  await press('Agents and terminals');
+  await page.keyboard.type(' of');
+  await press(/letter/);
+  await page.getByRole('menuitem', { name: 'Close' }).click();
+  await page.keyboard.type(' roses');
+  await press(/^Actions for/);
+  await page.getByRole('menuitemradio', { name: 'Source' }).click();
+  await page.keyboard.type(' and');
+  await press(/^Actions for/);
+  await page.getByRole('menuitemradio').first().click();
+  await page.keyboard.type(' peas');
+  await page.getByRole('cell', { name: 'b' }).click();
+  await press('Settings');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('c');
+  await until(() => read('note.md') === 'Beds of roses and peas\n\n| a |\n| - |\n| bc |\n');
+});
+
 test('whoever presses on a line of code that is too long for its note writes there', async () => {
   const { folder, project, read } = makeProject();
   writeFileSync(path.join(project, 'note.md'), `\`\`\`\n${'word '.repeat(50)}\n\`\`\`\n`);

@@ -76,7 +76,7 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       }
     >
       <div className="desktop-editor-pane-menu-primary-actions">
-        {segmented && <EditorPaneMenuSegmentGroup item={segmented} />}
+        {segmented && <EditorPaneMenuSegmentGroup item={segmented} onDismiss={onCloseMenu} />}
         <div className="desktop-editor-pane-menu-end-actions">
           {segmented && <span className="desktop-editor-pane-menu-action-divider" aria-hidden />}
           {actions.map(({ id, label, icon: Icon, run }) => (
@@ -110,7 +110,13 @@ function editorPaneMenuWidth({
   return buttons * 32 + (segmentedControl ? 22 + segmentedControl.options.length * 31 : 12);
 }
 
-function EditorPaneMenuSegmentGroup({ item }: { readonly item: EditorPaneMenuSegmentedControl }): ReactNode {
+function EditorPaneMenuSegmentGroup({
+  item,
+  onDismiss,
+}: {
+  readonly item: EditorPaneMenuSegmentedControl;
+  readonly onDismiss: () => void;
+}): ReactNode {
   const { label, options, value, setValue } = item;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>, index: number): void => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
@@ -134,7 +140,10 @@ function EditorPaneMenuSegmentGroup({ item }: { readonly item: EditorPaneMenuSeg
           aria-label={option.label}
           title={option.label}
           aria-checked={option.id === value}
-          onClick={() => setValue(option.id)}
+          onClick={({ detail }) => {
+            setValue(option.id);
+            if (detail > 0) onDismiss(); // whoever uses the mouse writes on at once
+          }}
           onKeyDown={(event) => onKeyDown(event, index)}
         >
           {option.icon}
