@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
+import { stayInText } from '#ui/kit/controls/stay-in-text.ts';
 import '#ui/kit/styles/index.css';
 import { AuxiliaryWorkbench } from './auxiliary-workbench.tsx';
 import type { WorkbenchItemContribution, WorkbenchItemPresentation } from './workbench-item.ts';
@@ -145,6 +146,28 @@ test('tabs are begun, typed in, moved beside each other and closed, and keep wha
   await expect.element(page.getByLabelText('Text of Three')).toHaveFocus();
   await page.getByRole('button', { name: 'Close Three' }).click();
   await expect.element(page.getByRole('button', { name: 'One' })).toHaveFocus();
+});
+
+test('whoever closes tabs while writing beside them writes on there', async () => {
+  stayInText();
+  start(600);
+  await page.getByRole('button', { name: 'One' }).click();
+  for (const name of ['Three', 'Two']) {
+    await page.getByRole('button', { name: 'New tab' }).click();
+    await page.getByRole('button', { name }).click();
+  }
+  const text = document.createElement('textarea');
+  document.body.append(text);
+  onTestFinished(() => text.remove());
+  await userEvent.type(text, 'Beans');
+  await page.getByRole('button', { name: 'Close Two' }).click();
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await expect.element(tab('Two')).not.toBeInTheDocument();
+  await userEvent.keyboard(' and');
+  await page.getByRole('button', { name: 'Close Three' }).click();
+  await expect.element(tab('Three')).not.toBeInTheDocument();
+  await userEvent.keyboard(' corn');
+  expect(text.value).toBe('Beans and corn');
 });
 
 test('a tab that cannot be closed stays, and says so in the words of its user', async () => {

@@ -15,6 +15,8 @@ import {
   workbenchSplitRatioBounds,
 } from '../core/split-tree/split-tree-constraints.ts';
 import type { WorkbenchSplitDropEdge } from '../core/split-tree/split-drop-geometry.ts';
+import { TEXT } from '../kit/controls/stay-in-text.ts';
+import { focusQuietly } from '../kit/overlays/focus.ts';
 import { PaneSlot, SplitLayout, usePaneHosts } from '../kit/panes/split-layout.tsx';
 import { useMoveDrag } from '../kit/panes/use-move-drag.ts';
 import './auxiliary-workbench.css';
@@ -98,9 +100,12 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
     },
   });
 
+  /** Whoever closes a tab while writing in a document writes on there, and not in the terminal that shows then. */
+  const textBeside = useRef<HTMLElement>(null);
   /** The focus would go with the tab: it moves to the one that shows then, or to what can be started. */
   const close = useItemClose(store, (itemId) => {
     flushSync(() => store.dispatch({ type: 'close', itemId }));
+    if (textBeside.current) focusQuietly(textBeside.current);
     if (document.activeElement !== document.body) return;
     const next = getActiveAuxiliaryWorkbenchGroup(store.getSnapshot().topology)?.activeItemId;
     const target =
@@ -113,7 +118,11 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
   const actions: TabStripActions = {
     activate: (itemId) => store.dispatch({ type: 'activate', itemId }),
     enter: (itemId) => turnTo({ type: 'activate', itemId }),
-    close: close.requestClose,
+    close(itemId) {
+      const focused = document.activeElement as HTMLElement;
+      textBeside.current = focused.matches(TEXT) && !area.current!.contains(focused) ? focused : null;
+      close.requestClose(itemId);
+    },
     create: store.showLauncher,
     split(itemId: string, edge: WorkbenchSplitDropEdge) {
       const group = groups.find(({ itemIds }) => itemIds.includes(itemId));
