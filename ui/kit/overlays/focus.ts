@@ -3,6 +3,11 @@ import { isTopmostOverlay } from './overlay-order.ts';
 const FOCUSABLE =
   'button:enabled, input:enabled, select:enabled, textarea:enabled, [href], [tabindex], [contenteditable="true"]';
 
+/** For a press: where nothing can take the focus, it stays where it is. */
+export function keepFocusBesideControls(event: MouseEvent): void {
+  if (!(event.target as Element).closest(FOCUSABLE)) event.preventDefault();
+}
+
 /** Moves the focus without scrolling. */
 export function focusQuietly(element: HTMLElement): void {
   element.focus({ preventScroll: true });

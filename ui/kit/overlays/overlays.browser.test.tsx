@@ -106,6 +106,7 @@ test('whoever opens a menu with the mouse while writing, and gives it up, writes
   stayInText();
   render(
     <>
+      <p>Above</p>
       <textarea />
       <TestMenu />
     </>,
@@ -118,7 +119,10 @@ test('whoever opens a menu with the mouse while writing, and gives it up, writes
   await button.click();
   await button.click();
   await press(' corn');
-  await expect.element(text).toHaveValue('Beans and corn');
+  await button.click();
+  await page.getByText('Above').click();
+  await press(' too');
+  await expect.element(text).toHaveValue('Beans and corn too');
   await press('{Tab}{Enter}');
   expect(focused()).toBe('Rename');
   await press('{Escape}');

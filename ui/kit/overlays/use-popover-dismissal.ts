@@ -1,6 +1,6 @@
 import { useEffectEvent, useLayoutEffect, type RefObject } from 'react';
 import { TEXT } from '../controls/stay-in-text.ts';
-import { focusQuietly, getTabbableElements, watchLostFocus } from './focus.ts';
+import { focusQuietly, getTabbableElements, keepFocusBesideControls, watchLostFocus } from './focus.ts';
 import { getMenuItems } from './menu-focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
 
@@ -37,7 +37,10 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const isOutside = (target: EventTarget | null) =>
       target instanceof Node && !overlay.contains(target) && !anchorRef.current?.contains(target);
     const handleOutside = (event: Event) => {
-      if (isOutside(event.target) && isTopmostOverlay(overlay)) dismiss();
+      if (!isOutside(event.target) || !isTopmostOverlay(overlay)) return;
+      dismiss();
+      if (isWriting && event.type === 'pointerdown')
+        document.addEventListener('mousedown', keepFocusBesideControls, { once: true });
     };
     /** The focus leaves with the overlay, and not with the press that closes it. */
     const handlePress = (event: MouseEvent) => {
