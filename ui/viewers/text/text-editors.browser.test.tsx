@@ -158,6 +158,17 @@ test('finds and replaces from the keyboard, and undo takes it back', async () =>
   await expect.element(result).toHaveTextContent('1 of 2');
 });
 
+test('whoever looks for what is not there writes on where they were', async () => {
+  const { view } = open('box of roses\nan old ox\nto do');
+  view.focus();
+  await userEvent.keyboard('{Control>}{End}f{/Control}old oak');
+  await expect.element(page.getByRole('status')).toHaveTextContent('No results');
+  await userEvent.keyboard('{Escape}: water');
+  expect(view.state.doc.toString()).toBe('box of roses\nan old ox\nto do: water');
+  await userEvent.keyboard('{Control>}h{/Control}old{Tab}new{Enter}{Escape}, ');
+  expect(view.state.doc.line(2).text).toBe('an new,  ox');
+});
+
 test('redo brings back what was written also with Caps Lock', async () => {
   const { view } = open('');
   view.focus();

@@ -1,5 +1,5 @@
 import { SearchCursor } from '@codemirror/search';
-import { StateEffect, type Extension } from '@codemirror/state';
+import { StateEffect, type Extension, type SelectionRange } from '@codemirror/state';
 import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view';
 import { findPlace } from '../../core/find-place.ts';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
@@ -73,12 +73,15 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   #current = -1;
   /** Where the current match begins. Others may come and go above it. */
   #place = 0;
+  /** Where somebody was before the first match: when nothing is found, they write on there. */
+  #origin: SelectionRange | null = null;
   readonly #listeners = new Set<(result: EditorFindResult) => void>();
 
   constructor() {
     const search = EditorView.updateListener.of(({ docChanged, changes }) => {
       if (!docChanged || this.#query === '') return;
       this.#place = changes.mapPos(this.#place, 1);
+      this.#origin = this.#origin?.map(changes) ?? null;
       // The view must have finished its update before it can take the next one.
       queueMicrotask(() => this.#search({ from: this.#place, reveal: false }));
     });
@@ -161,7 +164,10 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   }
 
   #searchFromCaret({ reveal }: { readonly reveal: boolean }): EditorFindResult {
-    return this.#search({ from: this.#view?.state.selection.main.from ?? 0, reveal });
+    const caret = this.#view?.state.selection.main ?? null;
+    const current = this.#matches[this.#current];
+    if (caret?.from !== current?.from || caret?.to !== current?.to) this.#origin = caret;
+    return this.#search({ from: caret?.from ?? 0, reveal });
   }
 
   /** The first match from there on becomes the current one, or else the first of all. */
@@ -177,7 +183,7 @@ export class TextViewFindAdapter implements EditorFindAdapter {
 
   #show(reveal: boolean): void {
     const current = this.#matches[this.#current];
-    const target = reveal ? current : undefined;
+    const target = reveal ? (current ?? this.#origin) : null;
     const view = this.#view;
     this.#place = current?.from ?? this.#place;
     view?.dispatch({
