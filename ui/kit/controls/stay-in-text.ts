@@ -2,7 +2,7 @@
 export const TEXT = ':read-write:not(input)';
 /** They do something beside the text. Rows of lists stay out: one goes on from there with the keys. */
 const TOOL =
-  ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, [aria-haspopup]):is(button):not([role])';
+  ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, .editor-find-widget__close, [aria-haspopup]):is(button):not([role])';
 const PANE = '.desktop-editor-pane';
 
 /** Whoever presses a button with the mouse while writing, such as one that shows a side pane, writes on after that. */

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { EditorSourceSnapshotPort } from '../../documents/models/editor-source.ts';
 import { render } from '../../fixtures/render.tsx';
+import { stayInText } from '../../kit/controls/stay-in-text.ts';
 import '../../kit/styles/index.css';
 import { EditorFindHost } from '../find/editor-find-host.tsx';
 import { CsvTableEditor } from './csv-table-editor.tsx';
@@ -221,4 +222,20 @@ test('where no pane has a menu, the table offers its settings itself', async () 
   await userEvent.click(page.getByRole('button', { name: 'Table view' }));
   await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'Header row' }));
   await expect.element(cell(3, 2)).toHaveValue('peas');
+});
+
+test('whoever has found a row, and writes in another cell of it, stays there when the search closes', async () => {
+  stayInText();
+  const port = open('name,mail,phone\nAnna,,\nCarla,,');
+  await userEvent.click(cell(2, 1));
+  await userEvent.keyboard('{Control>}f{/Control}carla');
+  await userEvent.click(cell(3, 2));
+  await userEvent.keyboard('c@');
+  await userEvent.keyboard('{Escape}x.org');
+  await userEvent.keyboard('{Control>}f{/Control}carla');
+  await userEvent.click(cell(3, 3));
+  await userEvent.keyboard('07');
+  await page.getByRole('button', { name: 'Close find' }).click();
+  await userEvent.keyboard('31');
+  expect(port.readSnapshot().content).toBe('name,mail,phone\nAnna,,\nCarla,c@x.org,0731');
 });

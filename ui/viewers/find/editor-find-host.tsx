@@ -9,6 +9,7 @@ import {
   type ReactNode,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { TEXT } from '../../kit/controls/stay-in-text.ts';
 import { useStableEventCallback } from '../../kit/hooks/use-stable-event-callback.ts';
 import { isInOpenList } from '../../kit/overlays/overlay-order.ts';
 import { EditorFindPublisherContext, EditorFindRegistrationContext } from './editor-find-context.tsx';
@@ -90,7 +91,8 @@ export function EditorFindHost({
     if (adapter) setResult(adapter.setQuery(next));
   };
   const close = (): void => {
-    adapter?.focusEditor();
+    // Who already writes in the document goes on there, and not over what was found.
+    if (!document.activeElement?.matches(TEXT)) adapter?.focusEditor();
     adapter?.clear();
     reset();
   };

@@ -79,7 +79,12 @@ export function FindBar(props: FindBarProps): ReactNode {
           disabled={isEmpty}
           onClick={() => onStep('next')}
         />
-        <FindButton label={t('editor.find.close')} icon={X} onClick={onClose} />
+        <FindButton
+          label={t('editor.find.close')}
+          icon={X}
+          className="editor-find-widget__close"
+          onClick={onClose}
+        />
       </div>
       {replacing === true && (
         <div className="editor-find-widget__row">
@@ -115,15 +120,18 @@ export function FindBar(props: FindBarProps): ReactNode {
 interface FindButtonProps {
   readonly label: string;
   readonly icon: typeof X;
+  readonly className?: string;
   readonly disabled?: boolean;
   readonly expanded?: boolean;
   readonly onClick: () => void;
 }
 
-function FindButton({ label, icon: Icon, disabled = false, expanded, onClick }: FindButtonProps): ReactNode {
+function FindButton(props: FindButtonProps): ReactNode {
+  const { label, icon: Icon, className, disabled = false, expanded, onClick } = props;
   return (
     <button
       type="button"
+      className={className}
       title={label}
       aria-label={label}
       aria-expanded={expanded}
