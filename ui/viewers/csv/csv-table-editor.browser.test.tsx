@@ -239,3 +239,10 @@ test('whoever has found a row, and writes in another cell of it, stays there whe
   await userEvent.keyboard('31');
   expect(port.readSnapshot().content).toBe('name,mail,phone\nAnna,,\nCarla,c@x.org,0731');
 });
+
+test('whoever looks for what is not in the table writes on in their cell', async () => {
+  const port = open('name,town\nAnna,');
+  await userEvent.click(cell(2, 2));
+  await userEvent.keyboard('Neu{Control>}f{/Control}Xaver{Escape}-Ulm');
+  expect(port.readSnapshot().content).toBe('name,town\nAnna,Neu-Ulm');
+});

@@ -110,7 +110,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
 
   const find = useCsvFindAdapter(state, tableRef, (match, focus) => {
     const cell = match ?? active.place ?? { rowIndex: 0, columnIndex: 0 }; // where somebody was before the search
-    if (focus) focusCell(cell);
+    if (focus) focusCell(cell, match === null);
     else viewport.revealCell(Math.max(0, cell.rowIndex - headerRows), cell.columnIndex);
   });
   useRegisterEditorFindAdapter(find.adapter);

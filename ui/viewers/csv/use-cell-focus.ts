@@ -49,16 +49,19 @@ interface CellFocusOptions {
   readonly onCellTaken: () => void;
 }
 
+/** @param isReturn Whoever comes back writes on at their letter; otherwise the next one takes the place of the text. */
+type FocusCell = (target: CsvTableFocusTarget, isReturn?: boolean) => void;
+
 /** Returns what puts the focus into a cell, wherever that is. Whoever writes keeps it, whatever happens around them. */
-export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusTarget) => void {
+export function useCellFocus(options: CellFocusOptions): FocusCell {
   const { scrollRef, tableRef, state, active, viewport, headerRows, onCellTaken } = options;
   const { rows, epoch } = state;
   const { place } = active;
 
-  const wanted = useRef<CsvTableFocusTarget | null>(null);
+  const wanted = useRef<(CsvTableFocusTarget & { readonly isReturn: boolean | undefined }) | null>(null);
   const [, redraw] = useReducer((turn: number) => turn + 1, 0);
-  const focusCell = useStableEventCallback((target: CsvTableFocusTarget): void => {
-    wanted.current = target;
+  const focusCell = useStableEventCallback((target: CsvTableFocusTarget, isReturn?: boolean): void => {
+    wanted.current = { ...target, isReturn };
     active.activate(target);
     redraw();
   });
@@ -69,7 +72,7 @@ export function useCellFocus(options: CellFocusOptions): (target: CsvTableFocusT
     wanted.current = null;
     viewport.revealCell(Math.max(0, target.rowIndex - headerRows), target.columnIndex);
     field.focus({ preventScroll: true });
-    field.select();
+    if (!target.isReturn) field.select();
   });
 
   // Rows that others add or take away above the window move nothing in it. Only whoever writes goes along with one row.
