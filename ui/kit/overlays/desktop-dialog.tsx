@@ -103,6 +103,7 @@ export function DesktopDialog({
       data-desktop-dialog-root="true"
       data-native-surface-occluder="true"
       data-window-no-drag="true"
+      onMouseDownCapture={ignoreSecondClick} // it would take the focus from the field
       onClickCapture={ignoreSecondClick}
       onClick={handleClick}
     >

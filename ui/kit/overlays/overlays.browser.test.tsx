@@ -263,6 +263,7 @@ test('a double click opens a dialog, and does nothing in it', async () => {
   await userEvent.dblClick(page.getByRole('button', { name: 'Open' }));
   await expect.element(page.getByRole('dialog', { name: 'one' })).toBeVisible();
   expect(remove).not.toHaveBeenCalled();
+  expect(focused()).toBe('Save one');
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(remove).toHaveBeenCalledOnce();
 });
