@@ -344,7 +344,8 @@ test('a press elsewhere dismisses a menu, one on its button closes it once', asy
   await trigger.click();
   await trigger.click();
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
-  await trigger.click();
+  await trigger.dblClick();
+  await expect.element(page.getByRole('menu')).toBeVisible();
   await page.getByRole('button', { name: 'After' }).click();
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
   expect(focused()).toBe('After');

@@ -46,6 +46,10 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const handlePress = (event: MouseEvent) => {
       if (isWriting && button!.contains(event.target as Node)) event.preventDefault();
     };
+    /** A double click opens the menu, and does not close it again. */
+    const handleClick = (event: MouseEvent) => {
+      if (event.detail === 2 && button?.contains(event.target as Node)) event.stopPropagation();
+    };
     const handleKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing || !isTopmostOverlay(overlay)) return;
       if (event.key === 'Escape') {
@@ -61,12 +65,14 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     document.addEventListener('pointerdown', handleOutside, { capture: true });
     document.addEventListener('focusin', handleOutside, { capture: true });
     document.addEventListener('keydown', handleKey, { capture: true });
+    document.addEventListener('click', handleClick, { capture: true });
     document.addEventListener('mousedown', handlePress);
     return () => {
       stopWatching();
       document.removeEventListener('pointerdown', handleOutside, { capture: true });
       document.removeEventListener('focusin', handleOutside, { capture: true });
       document.removeEventListener('keydown', handleKey, { capture: true });
+      document.removeEventListener('click', handleClick, { capture: true });
       document.removeEventListener('mousedown', handlePress);
       // A dialog that a menu item opens gives the focus back later, so the focus must not stay in the closed menu.
       const focused = document.activeElement;
