@@ -8,6 +8,7 @@ import { pasteWithoutZeros } from '#ui/kit/controls/paste-without-zeros.ts';
 import { stayInText } from '#ui/kit/controls/stay-in-text.ts';
 import { undoOnlyWhereFocused } from '#ui/kit/controls/undo-where-focused.ts';
 import { connectNativeSurfaces } from '#ui/kit/overlays/native-surfaces.ts';
+import { ignoreSecondClickBelow } from '#ui/kit/overlays/second-click.ts';
 import '#ui/kit/styles/index.css';
 import { ApplicationFailure } from './window/application-failure.tsx';
 import { ApplicationRenderBoundary } from './window/application-render-boundary.tsx';
@@ -38,6 +39,7 @@ async function showApplication(): Promise<void> {
     pasteWithoutZeros();
     undoOnlyWhereFocused();
     stayInText();
+    ignoreSecondClickBelow();
     connectNativeSurfaces(desktop);
     connectDiagrams(desktop);
     if (desktop && hasService(desktop, 'web-embeds')) connectWebEmbeds(desktop.markdownWebEmbed);

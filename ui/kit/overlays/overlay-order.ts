@@ -6,7 +6,7 @@ export function isInOpenList(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(OPEN_LIST) !== null;
 }
 
-const OVERLAY = '[data-desktop-dialog-root="true"], [data-desktop-popover="true"]';
+export const OVERLAY = '[data-desktop-dialog-root="true"], [data-desktop-popover="true"]';
 
 /** Whether the focus goes to a dialog or menu, which gives it back: a text stays open for that long. */
 export function isFocusLent({ relatedTarget }: Pick<FocusEvent, 'relatedTarget'>): boolean {

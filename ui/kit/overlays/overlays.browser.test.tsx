@@ -17,6 +17,7 @@ import {
   connectNativeSurfaces,
   type NativeSurfacePort,
 } from './native-surfaces.ts';
+import { ignoreSecondClickBelow } from './second-click.ts';
 import { useNativeSurfaceInteractionLease, useNativeSurfacePaneEdge } from './use-native-surfaces.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.ariaLabel;
@@ -266,6 +267,32 @@ test('a double click opens a dialog, and does nothing in it', async () => {
   expect(focused()).toBe('Save one');
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(remove).toHaveBeenCalledOnce();
+});
+
+test('a double click closes a dialog, and does nothing below it', async () => {
+  ignoreSecondClickBelow();
+  const onPress = vi.fn();
+  function Closing(): ReactNode {
+    const [isOpen, setIsOpen] = useState(true);
+    return (
+      <>
+        <button type="button" style={{ position: 'fixed', inset: 0 }} onMouseDown={onPress}>
+          Below
+        </button>
+        {isOpen && (
+          <TestDialog name="one">
+            <Button onClick={() => setIsOpen(false)}>Done</Button>
+          </TestDialog>
+        )}
+      </>
+    );
+  }
+  render(<Closing />);
+  await userEvent.dblClick(page.getByRole('button', { name: 'Done' }));
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(onPress).not.toHaveBeenCalled();
+  await userEvent.dblClick(page.getByRole('button', { name: 'Below' }));
+  expect(onPress).toHaveBeenCalledTimes(2);
 });
 
 test('a menu is used with the keyboard alone', async () => {
