@@ -8,6 +8,9 @@ import { getHistoryStep } from './block-field.ts';
 /** As far as a hand moves in a click. */
 const MAX_MOVEMENT = 4;
 
+const MOVING_KEY = /^(Home|End|Page(Up|Down)|Arrow(Left|Right|Up|Down))$/;
+const BACKWARD_KEY = /^(Home|PageUp|ArrowLeft|ArrowUp)$/;
+
 /** What stands for a piece of source, and is no field itself: a formula, a picture. */
 export interface Drawing {
   readonly view: EditorView;
@@ -21,7 +24,7 @@ export interface Drawing {
 
 /**
  * A click gives it the focus, a double click or Enter opens its source; Backspace and Delete take it away. What is written
- * stands behind it.
+ * stands behind it, and keys that move the caret do so from there.
  *
  * @returns What opens its source.
  */
@@ -88,6 +91,12 @@ export function listenToDrawing({
       leave('to');
       // It makes room beside a block before an input method begins.
       if (!isMod) view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode }));
+    } else if (MOVING_KEY.test(key) || (isMod && /^a$/i.test(key))) {
+      const { ctrlKey, metaKey, shiftKey, altKey } = event;
+      const modifiers = { ctrlKey, metaKey, shiftKey, altKey };
+      leave(BACKWARD_KEY.test(key) ? 'from' : 'to');
+      const moving = new KeyboardEvent('keydown', { key, keyCode, ...modifiers, cancelable: true });
+      if (!view.contentDOM.dispatchEvent(moving)) own(event);
     }
   }
 

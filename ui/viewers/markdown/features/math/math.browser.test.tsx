@@ -31,6 +31,20 @@ test.each([
   expect(view.state.doc.toString()).toBe(edited);
 });
 
+test.each([
+  ['{End}!', 'ab\n\none $x^2$ two!\n\nend'],
+  ['{Home}!', 'ab\n\n!one $x^2$ two\n\nend'],
+  ['{Control>}{End}{/Control}!', 'ab\n\none $x^2$ two\n\nend!'],
+  ['{Control>}{ArrowRight}{/Control}!', 'ab\n\none $x^2$ two!\n\nend'],
+  ['{Control>}a{/Control}!', '!'],
+])('after a press on a formula, %j writes where it would in the text', async (keys, edited) => {
+  const view = await open('ab\n\none $x^2$ two\n\nend');
+  view.dispatch({ selection: { anchor: 1 } });
+  await userEvent.click(document.querySelector('.cm-md-math-inline-widget')!);
+  await press(keys);
+  expect(view.state.doc.toString()).toBe(edited);
+});
+
 test('a press on a formula in a table means its cell', async () => {
   const view = await open('| a |\n|--|\n| $x$ |');
   const { left, top } = document.querySelector('.katex')!.getBoundingClientRect();
