@@ -1,3 +1,4 @@
+import { EditorView } from '@codemirror/view';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -156,10 +157,11 @@ test('whoever closes tabs while writing beside them writes on there', async () =
     await page.getByRole('button', { name: 'New tab' }).click();
     await page.getByRole('button', { name }).click();
   }
-  const text = document.createElement('textarea');
-  document.body.append(text);
-  onTestFinished(() => text.remove());
-  await userEvent.type(text, 'Beans');
+  const text = new EditorView({ parent: document.body, doc: 'Peas\n' });
+  onTestFinished(() => text.destroy());
+  text.dispatch({ selection: { anchor: 5 } });
+  text.focus();
+  await userEvent.keyboard('Beans');
   await page.getByRole('button', { name: 'Close Two' }).click();
   await page.getByRole('button', { name: 'Stop' }).click();
   await expect.element(tab('Two')).not.toBeInTheDocument();
@@ -167,7 +169,7 @@ test('whoever closes tabs while writing beside them writes on there', async () =
   await page.getByRole('button', { name: 'Close Three' }).click();
   await expect.element(tab('Three')).not.toBeInTheDocument();
   await userEvent.keyboard(' corn');
-  expect(text.value).toBe('Beans and corn');
+  expect(text.state.doc.toString()).toBe('Peas\nBeans and corn');
 });
 
 test('a tab that cannot be closed stays, and says so in the words of its user', async () => {

@@ -104,8 +104,15 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
   const textBeside = useRef<HTMLElement>(null);
   /** The focus would go with the tab: it moves to the one that shows then, or to what can be started. */
   const close = useItemClose(store, (itemId) => {
+    const selection = document.getSelection()!;
+    const caret = selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
     flushSync(() => store.dispatch({ type: 'close', itemId }));
-    if (textBeside.current) focusQuietly(textBeside.current);
+    if (textBeside.current) {
+      // The tab that shows then has taken it: the text would go on at its top.
+      selection.removeAllRanges();
+      if (caret) selection.addRange(caret);
+      focusQuietly(textBeside.current);
+    }
     if (document.activeElement !== document.body) return;
     const next = getActiveAuxiliaryWorkbenchGroup(store.getSnapshot().topology)?.activeItemId;
     const target =
