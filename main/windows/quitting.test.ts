@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createApplicationLife } from '#runtime/application-life.ts';
 import { createQuitting } from './quitting.ts';
 
-test('a window that opens while something still ends stays open', async () => {
+test('a window that opens while something still ends stays open, and so does what runs in it', async () => {
   const windows: { close: () => boolean }[] = [];
   let hasEnded = false;
   const life = createApplicationLife(() => (hasEnded = true));
@@ -15,6 +15,8 @@ test('a window that opens while something still ends stays open', async () => {
   const task = Promise.withResolvers<void>();
   const closeAll = vi.fn(() => task.promise);
   quitting.join({ closeAll });
+  const closeTerminals = vi.fn(async () => {});
+  quitting.join({ closeAll: closeTerminals });
   const window = {
     close() {
       windows.pop();
@@ -30,4 +32,5 @@ test('a window that opens while something still ends stays open', async () => {
   task.resolve();
   await new Promise(setImmediate);
   expect([windows.length, hasEnded]).toEqual([1, false]);
+  expect(closeTerminals).not.toHaveBeenCalled();
 });

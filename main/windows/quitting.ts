@@ -60,7 +60,10 @@ export function createQuitting({ runtime, t, showWindow }: QuitDependencies): Qu
 
   async function closeCompanions(): Promise<void> {
     try {
-      for (const companion of companions) await companion.closeAll();
+      for (const companion of companions) {
+        if (runtime.windows().length > 0) break;
+        await companion.closeAll();
+      }
       if (runtime.windows().length > 0) {
         // Somebody has started the application again meanwhile, and works in that window.
         state = 'running';
