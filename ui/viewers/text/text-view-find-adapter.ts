@@ -1,5 +1,5 @@
 import { SearchCursor } from '@codemirror/search';
-import { StateEffect, type Extension, type SelectionRange } from '@codemirror/state';
+import { Facet, StateEffect, type Extension, type SelectionRange } from '@codemirror/state';
 import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view';
 import { findPlace } from '../../core/find-place.ts';
 import { scrollTextViewIntoView } from './navigation-intent.ts';
@@ -20,6 +20,9 @@ interface Matches {
   readonly all: readonly Match[];
   readonly current: number;
 }
+
+/** Takes whoever closes the search to the selected match, where that is not in the text itself. */
+export const foundPlace = Facet.define<(view: EditorView) => boolean>();
 
 /** More than a page of text can hold in letters that one looks for. */
 const MAX_HIGHLIGHTS = 2000;
@@ -121,7 +124,8 @@ export class TextViewFindAdapter implements EditorFindAdapter {
   }
 
   focusEditor(): void {
-    this.#view?.focus();
+    const view = this.#view;
+    if (view && !view.state.facet(foundPlace).some((goThere) => goThere(view))) view.focus();
   }
 
   getSelectedText(): string {

@@ -2,6 +2,7 @@ import { EditorState } from '@codemirror/state';
 import { isFocusLent } from '../../../../kit/overlays/overlay-order.ts';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
+import type { SourceRange } from '../../contract/elements.ts';
 import { CellField } from './cell-field.ts';
 import { listenToFormatKeys } from './cell-formats.ts';
 import { listenToCellKeys } from './cell-keys.ts';
@@ -9,8 +10,13 @@ import { readPastedTable } from './paste-table.ts';
 import { readWrittenCell } from './table-text.ts';
 import type { TableView } from './table-view.ts';
 
-/** Where the caret goes in the text of a cell; from above and below it stays in its column. */
-export type CaretGoal = 'start' | 'end' | number | { readonly x: number; readonly line: 'first' | 'last' };
+/** Where the caret goes in the text of a cell, or what is selected there; from above and below it stays in its column. */
+export type CaretGoal =
+  | 'start'
+  | 'end'
+  | number
+  | SourceRange
+  | { readonly x: number; readonly line: 'first' | 'last' };
 
 /** From the edge of a cell to the middle of its first or last line. */
 const LINE_MIDDLE = 17;
@@ -75,6 +81,7 @@ export class OpenCell {
     const caret = typeof goal === 'number' ? Math.min(goal, length) : goal === 'start' ? 0 : length;
     this.#text.setSelectionRange(caret, caret);
     if (typeof goal !== 'object') return;
+    if ('from' in goal) return this.#text.setSelectionRange(goal.from, goal.to);
     const { top, bottom } = this.element.getBoundingClientRect();
     const y = goal.line === 'first' ? top + LINE_MIDDLE : bottom - LINE_MIDDLE;
     const place = document.caretPositionFromPoint(goal.x, y);

@@ -6,6 +6,7 @@ import {
   getMarkdownBudgetFallbackMessage,
 } from '../../contract/render-budget.ts';
 import { tableCaretPlace } from './caret-place.ts';
+import { foundCell } from './found-cell.ts';
 import { tablePasting } from './paste-table.ts';
 import { readMarkdownTable } from './read-table.ts';
 import { tableGrammar } from './table-grammar.ts';
@@ -20,7 +21,7 @@ export const tableFeature = defineMarkdownFeature({
   blockWidgetKinds: ['table'],
   syntaxNodes: ['Table'],
   parserExtensions: [tableGrammar],
-  livePreviewExtensions: [tableCaretPlace, tableLinks, tablePasting],
+  livePreviewExtensions: [tableCaretPlace, foundCell, tableLinks, tablePasting],
 
   collectNode(node, { doc }) {
     const table = readMarkdownTable(node, doc);

@@ -74,7 +74,7 @@ export function readWrittenCell(text: string): string {
   return unescapePipes(sanitizeMarkdownTableCell(text));
 }
 
-function unescapePipes(source: string): string {
+export function unescapePipes(source: string): string {
   return source.replaceAll('\\|', '|');
 }
 

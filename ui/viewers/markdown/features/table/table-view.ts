@@ -21,6 +21,7 @@ import { markdownOverlayFacet } from '../../contract/overlay-host.ts';
 import { openDrawnLink } from '../../links/open-links.ts';
 import { countNamesakes } from './count-namesakes.ts';
 import { findCellAt, getCellOffset, tableCaretPlace } from './caret-place.ts';
+import { FOUND_CELL_EVENT } from './found-cell.ts';
 import { listenToColumnResize } from './column-resize.ts';
 import { OpenCell, type CaretGoal } from './open-cell.ts';
 import { revealCell } from './reveal-cell.ts';
@@ -37,7 +38,7 @@ import {
   type MarkdownTableFocusTarget,
   type MarkdownTableStructureOperation,
 } from './table-operations.ts';
-import { changeTableCell, readTableCells } from './table-text.ts';
+import { changeTableCell, readTableCells, unescapePipes } from './table-text.ts';
 import type { ShownTable } from './table-widget.ts';
 
 const LINK = '[data-md-link-interaction]';
@@ -109,6 +110,8 @@ export class TableView {
     });
     const followHistory = (event: Event) => this.#followHistory(event as CustomEvent<SourceRange>);
     element.addEventListener(BLOCK_HISTORY_EVENT, followHistory, { signal });
+    const selectFound = (event: Event) => this.#selectFound(event as CustomEvent<SourceRange>);
+    element.addEventListener(FOUND_CELL_EVENT, selectFound, { signal });
     signal.addEventListener('abort', () => {
       room.disconnect();
       links?.delete(redrawLinks);
@@ -293,6 +296,21 @@ export class TableView {
     const isInside = open && !comesBefore(open, first) && !comesBefore(last, open);
     if (isInside && document.activeElement === this.#open!.element) return;
     this.focusCell(first, to - start - getCellOffset(this.table, first));
+  }
+
+  /** As long as it lies in a single cell. */
+  #selectFound(event: CustomEvent<SourceRange>): void {
+    const start = this.#findSource();
+    if (start === null) return;
+    const [from, to] = [event.detail.from - start, event.detail.to - start];
+    const place = findCellAt(this.table, from);
+    const row = place && (this.table.rows[place.rowIndex - 1] ?? this.table.header);
+    const cell = row && readTableCells(row.source)[place.columnIndex];
+    if (!cell || from < row.from + cell.from || to > row.from + cell.to) return;
+    event.preventDefault();
+    const measureTo = (end: number) =>
+      unescapePipes(this.table.source.slice(row.from + cell.from, end)).length;
+    this.focusCell(place, { from: measureTo(from), to: measureTo(to) });
   }
 
   #showBody(kept: Parameters<TableBody['show']>[2] = null): void {

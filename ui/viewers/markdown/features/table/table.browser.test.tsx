@@ -7,6 +7,7 @@ import { EditedTextProvider } from '../../../../documents/open-document-context.
 import type { EditedText } from '../../../../documents/open-document.ts';
 import { render } from '../../../../fixtures/render.tsx';
 import '../../../../kit/styles/index.css';
+import { EditorFindHost } from '../../../find/editor-find-host.tsx';
 import { MarkdownEditor } from '../../editor/markdown-editor.tsx';
 
 async function open(content: string, width = 900, documentPath = '') {
@@ -14,12 +15,14 @@ async function open(content: string, width = 900, documentPath = '') {
   const draw = (livePreview: boolean) => (
     <div style={{ display: 'flex', width, height: 700 }}>
       <EditedTextProvider value={text}>
-        <MarkdownEditor
-          content={content}
-          readOnly={false}
-          livePreview={livePreview}
-          documentPath={documentPath}
-        />
+        <EditorFindHost documentId="note.md">
+          <MarkdownEditor
+            content={content}
+            readOnly={false}
+            livePreview={livePreview}
+            documentPath={documentPath}
+          />
+        </EditorFindHost>
       </EditedTextProvider>
     </div>
   );
@@ -74,6 +77,15 @@ test('keys lead through the cells, add rows and go on in the text', async () => 
   expect(editor.text).toMatch(/\*\*4\*\* 5 \|\n\| E<br>F *\| +\|\n\nG\nBelow$/);
   for (let most = 8; most > 0 && !editor.text.includes('5 |\n\nBelow'); most -= 1) await press(undoKey);
   expect(editor.text).toContain('5 |\n\nBelow');
+});
+
+test('whoever has found something in a table writes on in its cell', async () => {
+  const editor = await open('Above\n\n| a | b |\n|---|---|\n| tea \\| cups | 2 |\n| 3 | 4 |');
+  editor.view.focus();
+  await press('{Control>}f{/Control}cups{Escape}mugs{Tab}5{Enter}6');
+  expect(editor.text).toContain('\n| tea \\| mugs | 25 |\n| 3 | 46 |');
+  await press('{Control>}f{/Control}| 3{Escape}x');
+  expect(editor.text).toContain('\nx | 46 |'); // no single cell
 });
 
 test('Ctrl+A means the cell, also while that is empty', async () => {
