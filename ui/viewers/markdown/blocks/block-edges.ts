@@ -2,6 +2,8 @@ import { selectAll } from '@codemirror/commands';
 import {
   EditorSelection,
   Prec,
+  StateEffect,
+  StateField,
   type EditorState,
   type Extension,
   type Line,
@@ -81,6 +83,26 @@ function makeRoom(view: EditorView): boolean {
     annotations: withNextLetter(),
     userEvent: main.empty ? 'input' : 'delete.selection',
   });
+  return true;
+}
+
+const selectedFrom = StateEffect.define<number>();
+
+/** Where the caret stood when Backspace or Delete selected the block beside it, for as long as that stays selected. */
+const placeBeforeSelecting = StateField.define<number | null>({
+  create: () => null,
+  update(place, { effects, docChanged, selection }) {
+    const effect = effects.find((each) => each.is(selectedFrom));
+    if (effect) return effect.value;
+    return docChanged || selection ? null : place;
+  },
+});
+
+/** Whoever has pressed Backspace once too often writes on where they were, and not in place of a whole table. */
+function returnToText(view: EditorView): boolean {
+  const place = view.state.field(placeBeforeSelecting);
+  if (place === null) return false;
+  view.dispatch({ selection: { anchor: place }, scrollIntoView: true });
   return true;
 }
 
@@ -168,7 +190,7 @@ export function deleteBlock(view: EditorView, position: number | null): void {
   });
 }
 
-/** The first press selects the block, the second one deletes it. */
+/** The first press selects the block, the second one deletes it; what is written after the first stays beside it. */
 function selectBeforeDeleting(side: 'before' | 'after'): Command {
   return (view) => {
     const { state } = view;
@@ -184,7 +206,10 @@ function selectBeforeDeleting(side: 'before' | 'after'): Command {
     const joined = beside && line.text === '' ? joinLines(state, line, side) : null;
     const caret = { anchor: side === 'after' ? block.to : block.from - 1 }; // a line break before it has gone
     if (joined) view.dispatch(joined, { selection: caret, sequential: true });
-    else view.dispatch({ selection: EditorSelection.range(block.from, block.to), scrollIntoView: true });
+    else {
+      const selection = EditorSelection.range(block.from, block.to);
+      view.dispatch({ selection, effects: selectedFrom.of(main.head), scrollIntoView: true });
+    }
     return true;
   };
 }
@@ -325,7 +350,12 @@ const openSelected: Command = (view) => {
 };
 
 export const markdownBlockEdges: Extension = [
-  Prec.highest([beforeWriting(makeRoom), EditorView.domEventHandlers({ mousedown: leaveByPress })]),
+  placeBeforeSelecting,
+  Prec.highest([
+    beforeWriting(returnToText),
+    beforeWriting(makeRoom),
+    EditorView.domEventHandlers({ mousedown: leaveByPress }),
+  ]),
   Prec.highest(keymap.of([{ key: 'Enter', run: openSelected }])),
   Prec.high(
     keymap.of([

@@ -464,12 +464,28 @@ test.each([
 });
 
 test.each([
-  ['a‸\n```\nb\n```\nc', 'Delete', 'a\nxyz‸\nc'],
-  ['- a‸\n  ```\n  b\n  ```\nc', 'Delete', '- a\nxyz‸\nc'],
-])('what is typed over a selected block is there from its first letter: %j', async (before, key, after) => {
+  ['a‸\n```\nb\n```\nc', 'a\nxyz‸\nc'],
+  ['- a‸\n  ```\n  b\n  ```\nc', '- a\nxyz‸\nc'],
+])('what is typed over a selected block is there from its first letter: %j', async (before, after) => {
   const editor = await open(before);
-  await userEvent.keyboard(`{${key}}xyz`);
+  const text = editor.view.state.doc.toString();
+  editor.view.dispatch({ selection: { anchor: text.indexOf('\n') + 1, head: text.lastIndexOf('\n') } });
+  await userEvent.keyboard('xyz');
   expect(editor.text).toBe(after);
+});
+
+test.each([
+  ['| a |\n|---|\n| b |\n\n‸c', 'Backspace'],
+  ['```\na\n```\n‸c', 'Backspace'],
+  ['a‸\n```\nb\n```', 'Delete'],
+])('in %j, who presses %s once too often writes on there, and the block stays', async (before, key) => {
+  const editor = await open(before);
+  await userEvent.keyboard(`{${key}}xy`);
+  expect(editor.text).toBe(before.replace('‸', 'xy‸'));
+  undoTo(editor.view, before.replace('‸', ''));
+  await userEvent.keyboard(`{${key}}`);
+  await compose('漢', 'か');
+  expect(editor.text).toBe(before.replace('‸', '漢‸'));
 });
 
 test.each([
