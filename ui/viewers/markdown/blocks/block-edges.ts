@@ -106,6 +106,11 @@ function returnToText(view: EditorView): boolean {
   return true;
 }
 
+/** A key that is held to erase a line stops at the block: only another press takes that away. */
+function stopAtBlock({ key, repeat }: KeyboardEvent, view: EditorView): boolean {
+  return repeat && /^(Backspace|Delete)$/.test(key) && view.state.field(placeBeforeSelecting) !== null;
+}
+
 /** To the line beside the block; where there is none, it makes one. */
 export function leaveBlock(view: EditorView, position: number | null, side: 'before' | 'after'): void {
   view.focus(); // a field writes its last letters when it loses that
@@ -354,7 +359,7 @@ export const markdownBlockEdges: Extension = [
   Prec.highest([
     beforeWriting(returnToText),
     beforeWriting(makeRoom),
-    EditorView.domEventHandlers({ mousedown: leaveByPress }),
+    EditorView.domEventHandlers({ mousedown: leaveByPress, keydown: stopAtBlock }),
   ]),
   Prec.highest(keymap.of([{ key: 'Enter', run: openSelected }])),
   Prec.high(

@@ -488,6 +488,15 @@ test.each([
   expect(editor.text).toBe(before.replace('‸', '漢‸'));
 });
 
+test('Backspace that is held to erase a line stops at the table above', async () => {
+  const above = 'a\n\n| a |\n|---|\n| b |';
+  const editor = await open(`${above}\n\ncde‸`);
+  await userEvent.keyboard('{Backspace>9/}');
+  expect(editor.view.state.doc.toString()).toBe(above);
+  await userEvent.keyboard('{Backspace}');
+  expect(editor.text).toBe('a\n\n‸');
+});
+
 test.each([
   ['a\n‸\n```\nb\n```', '{Delete}z', 'a\nz‸\n```\nb\n```'],
   ['‸\n\na', '```{Enter}b{ArrowDown}z', '```\nb\n```\nz‸\na'],
