@@ -166,10 +166,13 @@ test('whoever closes tabs while writing beside them writes on there', async () =
   await page.getByRole('button', { name: 'Stop' }).click();
   await expect.element(tab('Two')).not.toBeInTheDocument();
   await userEvent.keyboard(' and');
+  const leave = vi.fn<() => void>(); // a text of a web page closes then
+  text.contentDOM.addEventListener('blur', leave);
   await page.getByRole('button', { name: 'Close Three' }).click();
   await expect.element(tab('Three')).not.toBeInTheDocument();
   await userEvent.keyboard(' corn');
   expect(text.state.doc.toString()).toBe('Peas\nBeans and corn');
+  expect(leave).not.toHaveBeenCalled();
 });
 
 test('a tab that cannot be closed stays, and says so in the words of its user', async () => {

@@ -104,15 +104,12 @@ export function AuxiliaryWorkbench({ store, isOpen, onManage }: AuxiliaryWorkben
   const textBeside = useRef<HTMLElement>(null);
   /** The focus would go with the tab: it moves to the one that shows then, or to what can be started. */
   const close = useItemClose(store, (itemId) => {
-    const selection = document.getSelection()!;
-    const caret = selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+    const text = textBeside.current;
+    // The tab that shows then must not even take the keys for a moment: the text would lose its caret, or close.
+    area.current?.toggleAttribute('inert', text !== null);
     flushSync(() => store.dispatch({ type: 'close', itemId }));
-    if (textBeside.current) {
-      // The tab that shows then has taken it: the text would go on at its top.
-      selection.removeAllRanges();
-      if (caret) selection.addRange(caret);
-      focusQuietly(textBeside.current);
-    }
+    area.current?.removeAttribute('inert');
+    if (text) focusQuietly(text);
     if (document.activeElement !== document.body) return;
     const next = getActiveAuxiliaryWorkbenchGroup(store.getSnapshot().topology)?.activeItemId;
     const target =
