@@ -488,6 +488,12 @@ test.each([
   expect(editor.text).toBe(before.replace('‸', '漢‸'));
 });
 
+test('Backspace that is held to empty a piece of code leaves the text above', async () => {
+  const { view } = await open('ab‸\n```\ncd\n```');
+  await userEvent.keyboard('{ArrowDown}{End}{Backspace>9/}ef');
+  expect(view.state.doc.toString()).toBe('ab\n```\nef\n```');
+});
+
 test('Backspace that is held to erase a line stops at the table above', async () => {
   const above = 'a\n\n| a |\n|---|\n| b |';
   const editor = await open(`${above}\n\ncde‸`);

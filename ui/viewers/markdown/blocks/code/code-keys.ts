@@ -13,11 +13,12 @@ export function listenToCodeKeys(
   text.addEventListener(
     'keydown',
     (event) => {
-      const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
+      const { key, repeat, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
       if (text.readOnly || isComposing || altKey || ctrlKey || metaKey) return;
       if (key === 'Enter' && !shiftKey) startLine(text, field);
-      else if (key === 'Backspace' && text.value === '') deleteBlock(view, getPosition());
-      else if (key !== 'Tab' || !indent(text, field, shiftKey)) return;
+      else if (key === 'Backspace' && text.value === '') {
+        if (!repeat) deleteBlock(view, getPosition()); // else it is held to empty the field
+      } else if (key !== 'Tab' || !indent(text, field, shiftKey)) return;
       event.preventDefault();
     },
     { signal },
