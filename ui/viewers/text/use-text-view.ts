@@ -24,6 +24,7 @@ import { emojiDeletion } from './emoji-deletion.ts';
 import { keptWords } from './kept-words.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { noteFocusOfView, passFocusOn } from './passed-focus.ts';
+import { pressedSpaceSelection } from './pressed-space.ts';
 import { specialCharacters } from './special-characters.ts';
 import './text-view.css';
 import { recallTextPlace, rememberTextPlace } from './text-places.ts';
@@ -73,6 +74,7 @@ const textViewing: Extension = [
   specialCharacters,
   emojiDeletion,
   draggedSelection,
+  pressedSpaceSelection,
   keymap.of(historyKeymap),
   Prec.high(EditorView.domEventHandlers({ keydown: redoWithCapsLock })),
   textViewViewportLayout,

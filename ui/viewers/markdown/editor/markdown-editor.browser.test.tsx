@@ -858,6 +858,12 @@ test('a press means the text that is nearest', async () => {
   await userEvent.click(document.body, { position: { x: 300, y: 650 } }); // below everything
   await type('more');
   expect(view.state.doc.toString()).toMatch(/```\nmore$/);
+  await userEvent.dblClick(document.body, { position: { x: 300, y: 650 } }); // and no word, over which one would write
+  await type(' and');
+  const { right, bottom } = view.coordsAtPos(view.state.doc.length, -1)!;
+  await userEvent.dblClick(document.body, { position: { x: right + 40, y: bottom - 4 } });
+  await type(' more');
+  expect(view.state.doc.toString()).toMatch(/```\nmore and more$/);
 });
 
 test.each([

@@ -1,8 +1,6 @@
 import { EditorSelection } from '@codemirror/state';
-import { Direction, EditorView } from '@codemirror/view';
-
-/** A press so near to the text still means its last letter. */
-const GAP = 3;
+import { EditorView } from '@codemirror/view';
+import { isBehind } from '../../text/pressed-space.ts';
 
 /** A press in the empty space behind a line means its end, with all that is hidden there; a drag selects from it. */
 export const trailingSpaceSelection = EditorView.mouseSelectionStyle.of((view, press) => {
@@ -22,11 +20,3 @@ export const trailingSpaceSelection = EditorView.mouseSelectionStyle.of((view, p
     },
   };
 });
-
-function isBehind(view: EditorView, lineEnd: number, { clientX, clientY }: MouseEvent): boolean {
-  const line = view.state.doc.lineAt(lineEnd);
-  const edge = line.from === line.to ? null : view.coordsAtPos(lineEnd, -1);
-  if (!edge || clientY < edge.top || clientY > edge.bottom) return false;
-  const isLeftToRight = view.textDirectionAt(lineEnd) === Direction.LTR;
-  return (isLeftToRight ? clientX - edge.right : edge.left - clientX) > GAP;
-}
