@@ -18,6 +18,9 @@ export type CaretGoal =
   | SourceRange
   | { readonly x: number; readonly line: 'first' | 'last' };
 
+/** A press so near to the text still means its letters. */
+const GAP = 3;
+
 /** From the edge of a cell to the middle of its first or last line. */
 const LINE_MIDDLE = 17;
 
@@ -95,9 +98,10 @@ export class OpenCell {
     document.addEventListener('mouseup', () => this.#text.redraw(), { once: true, signal });
   }
 
-  /** The marks that show since the first press have moved it. */
+  /** The marks that show since the first press have moved it. In the empty space beside the text no word is meant. */
   #selectPressedWord(event: MouseEvent): void {
     if (event.button !== 0 || event.detail !== 2 || event.shiftKey) return;
+    if (!isOnText(this.element, event)) return event.preventDefault();
     const { value, selectionStart: pressed } = this.#text;
     const state = EditorState.create({ doc: value });
     const behindMarks = pressed + /^[*_~`]*/.exec(value.slice(pressed))![0].length;
@@ -136,4 +140,13 @@ export class OpenCell {
     const text = event.clipboardData?.getData('text/plain') ?? '';
     if (text !== '') this.#insert(text.trim().replace(/\s*[\r\n]\s*/g, ' '));
   }
+}
+
+function isOnText(element: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
+  const text = document.createRange();
+  text.selectNodeContents(element);
+  return [...text.getClientRects()].some(
+    ({ left, right, top, bottom }) =>
+      clientX >= left - GAP && clientX <= right + GAP && clientY >= top - GAP && clientY <= bottom + GAP,
+  );
 }

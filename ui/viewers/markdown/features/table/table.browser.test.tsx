@@ -138,6 +138,13 @@ test('a double click in a cell takes the word that one sees there', async () => 
   expect(editor.text).toContain('| some **new** text |');
 });
 
+test('a double click beside the text of a cell takes no word, over which one would write', async () => {
+  const editor = await open('| a wide heading |\n|---|\n| pear |');
+  await userEvent.dblClick(cell(1, 0), { position: { x: 80, y: 16 } });
+  await press('s');
+  expect(editor.text).toContain('| pears |');
+});
+
 test('words are selected also in a table that can only be read', async () => {
   render(<MarkdownEditor content={TABLE} livePreview />);
   await userEvent.dblClick(cell(2, 1), { position: { x: 16, y: 16 } });
