@@ -35,7 +35,7 @@ export function AssetLibraryHome(props: AssetLibraryHomeProps): ReactNode {
       data-mv-scrollbar="content"
     >
       <WindowDragRegion className="asset-library-home-titlebar" />
-      <section className="asset-library-home" aria-label={t('onboarding.projects.title')}>
+      <section className="asset-library-home" data-home-screen aria-label={t('onboarding.projects.title')}>
         <h1>{t('onboarding.projects.title')}</h1>
         {operationStatus !== null && (
           <output className="asset-library-operation-status">

@@ -77,7 +77,12 @@ export function HomePage(props: HomePageProps): ReactNode {
       data-mv-scrollbar="content"
     >
       <WindowDragRegion className="onboarding-titlebar" />
-      <section className="onboarding-home" aria-label={t('onboarding.projects.title')} inert={isIntro}>
+      <section
+        className="onboarding-home"
+        data-home-screen
+        aria-label={t('onboarding.projects.title')}
+        inert={isIntro}
+      >
         <HomeBrandHeader homeState={homeState} />
         <HomePrimarySlot kind={isEmpty ? 'create' : 'projects'}>
           {isEmpty ? (
