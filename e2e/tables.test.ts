@@ -36,6 +36,24 @@ test('a typed cell is in the file, and nothing else has changed, whoever adds ro
   });
 });
 
+test('whoever has looked at the source of a table, and types on, chooses nothing in the menu', async () => {
+  const folder = makeTestFolder();
+  const project = path.join(folder, 'project');
+  mkdirSync(project);
+  writeFileSync(path.join(project, 'plants.csv'), 'id,name\n1,beans\n');
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await page.getByRole('treeitem', { name: 'plants' }).click();
+  const cell = page.getByRole('textbox', { name: 'Row 1, column 2' });
+  await cell.click();
+  for (const view of [1, 0]) {
+    await page.getByRole('button', { name: /^Actions for .*plants/ }).click();
+    await page.getByRole('menuitemradio').nth(view).click();
+    await cell.waitFor({ state: view === 0 ? 'visible' : 'detached' });
+  }
+  await page.keyboard.type('new ');
+  expect(await page.getByRole('menu').count()).toBe(0);
+});
+
 test('rows and columns move, come and go, and undo brings the file back', async () => {
   const project = makeTestFolder();
   const file = path.join(project, 'plants.csv');

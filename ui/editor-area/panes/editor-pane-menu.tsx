@@ -1,5 +1,6 @@
 import { Columns2, ExternalLink, Search, X } from 'lucide-react';
 import type { KeyboardEvent, ReactNode, RefObject } from 'react';
+import { flushSync } from 'react-dom';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type {
@@ -35,6 +36,11 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
   const close = (run: () => void) => () => {
     onCloseMenu();
     run();
+  };
+  /** The text in which somebody was writing may have gone with the view. What they type on must not choose in the menu. */
+  const closeAfterPress = (): void => {
+    flushSync(onCloseMenu);
+    if (document.activeElement === anchorRef.current) anchorRef.current?.blur();
   };
   const actions = [
     findCommand && { id: 'find', label: t('editor.find.label'), icon: Search, run: findCommand.open },
@@ -76,7 +82,7 @@ export function EditorPaneMenu(props: EditorPaneMenuProps): ReactNode {
       }
     >
       <div className="desktop-editor-pane-menu-primary-actions">
-        {segmented && <EditorPaneMenuSegmentGroup item={segmented} onDismiss={onCloseMenu} />}
+        {segmented && <EditorPaneMenuSegmentGroup item={segmented} onDismiss={closeAfterPress} />}
         <div className="desktop-editor-pane-menu-end-actions">
           {segmented && <span className="desktop-editor-pane-menu-action-divider" aria-hidden />}
           {actions.map(({ id, label, icon: Icon, run }) => (
