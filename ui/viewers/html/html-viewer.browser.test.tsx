@@ -79,6 +79,13 @@ test.each([
   expect(getComputedStyle(field.element()).padding).toMatch(padding);
 });
 
+test('a paragraph that was emptied can be written on again', async () => {
+  await open('<!doctype html><p title="Oars"></p>');
+  const frame = page.frameLocator(page.elementLocator(document.querySelector('iframe')!));
+  await userEvent.click(frame.getByTitle('Oars'), { timeout: 3_000 });
+  await expect.element(page.getByRole('textbox')).toHaveValue('');
+});
+
 test('what is searched for is not written into the page', async () => {
   await open('<!doctype html><p>Boats</p>');
   await press('Boats');

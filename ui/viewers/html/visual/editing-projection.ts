@@ -31,7 +31,10 @@ const FIELDS = new Set(['input', 'textarea', 'select', 'button']);
 const OWN_PART = /^#[a-z_][\w:.-]*$/i;
 const PICTURE_IN_TEXT = /^data:image\/(?:png|jpeg|gif|webp);base64,/i;
 
-const EDITING_CSS = `[${HTML_TARGET_ATTRIBUTE}] { cursor: default; } input, textarea, select { pointer-events: none; }`;
+// A paragraph without a word keeps a line, where it can be clicked.
+const EDITING_CSS =
+  `[${HTML_TARGET_ATTRIBUTE}] { cursor: default; } input, textarea, select { pointer-events: none; } ` +
+  ':is(h1, h2, h3, h4, h5, h6, p, li, dt, dd):empty { min-height: 1lh; }';
 
 /** Cleans the tree of the index in place: it serves one page. */
 export function buildHtmlEditingProjection(
