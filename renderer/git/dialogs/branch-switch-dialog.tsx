@@ -59,12 +59,7 @@ export function BranchSwitchDialog({
                 : 'source-control.dialog.switch.stashAction',
             )}
           </Button>
-          <Button
-            tone="primary"
-            data-desktop-dialog-initial-focus="true"
-            disabled={isBusy}
-            onClick={onCommitAndSwitch}
-          >
+          <Button tone="primary" disabled={isBusy} onClick={onCommitAndSwitch}>
             {t(
               operation === 'commit-switch'
                 ? 'source-control.action.committing'
