@@ -63,6 +63,13 @@ test('the keys stage one file after the other, commit them, and go back to the l
   await expect.poll(focused).toBe('History');
 });
 
+test('a double click commits what is staged, and not the rest as well', async () => {
+  const { calls } = await show({ staged: ['a.md'], changed: ['b.md'] });
+  await page.getByRole('button', { name: 'Commit', exact: true }).dblClick({ delay: 100 });
+  await expect.element(row('a.md')).not.toBeInTheDocument();
+  expect(calls).not.toContain('stage all');
+});
+
 test('nothing is discarded before the user knows which files are lost for good', async () => {
   const { calls } = await show({ changed: ['a.md', 'new b.md'] });
   await button('More actions').click();

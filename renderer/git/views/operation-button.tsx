@@ -46,7 +46,9 @@ export function GitOperationButton({
       disabled={disabled}
       aria-busy={isLoading}
       leadingIcon={isLoading ? <PulseGridLoader size="xs" ariaHidden /> : icon}
-      onClick={onClick}
+      onClick={({ detail }) => {
+        if (detail < 2) onClick(); // after the first click of two, another button may have taken this place
+      }}
     >
       {isLoading ? loadingLabel : label}
     </Button>
