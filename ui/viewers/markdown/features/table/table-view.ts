@@ -294,7 +294,10 @@ export class TableView {
     event.preventDefault();
     const open = this.#open && this.getPlace(this.#open.element);
     const isInside = open && !comesBefore(open, first) && !comesBefore(last, open);
-    if (isInside && document.activeElement === this.#open!.element) return;
+    if (isInside && document.activeElement === this.#open!.element) {
+      revealCell(this.#open!.element.parentElement!, this.scrollport, this.block.view.scrollDOM);
+      return;
+    }
     this.focusCell(first, to - start - getCellOffset(this.table, first));
   }
 

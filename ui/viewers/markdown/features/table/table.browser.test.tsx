@@ -67,6 +67,17 @@ test('what is typed in cells is in the text at once, and undo takes it back step
   expect(seen(2, 1)).toBe('4 5');
 });
 
+test('undo shows the cell that it changes, also to whoever has scrolled away from it', async () => {
+  const editor = await open(`${TABLE}\n${'\nBelow\n'.repeat(60)}`);
+  const { scrollDOM } = editor.view;
+  await userEvent.click(cell(1, 0));
+  await press('0');
+  scrollDOM.scrollTop = 400;
+  await press(undoKey);
+  expect(editor.text).toContain('| 1 | 2 |');
+  await expect.poll(() => scrollDOM.scrollTop).toBeLessThan(100);
+});
+
 test('keys lead through the cells, add rows and go on in the text', async () => {
   const editor = await open(`Above\n\n${TABLE}\n\nBelow`);
   editor.view.focus();
