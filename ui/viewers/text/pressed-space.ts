@@ -1,8 +1,8 @@
 import { EditorSelection, Prec } from '@codemirror/state';
 import { Direction, EditorView } from '@codemirror/view';
 
-/** A press so near to the text still means its last letter. */
-const GAP = 3;
+/** A press so near to the text still means its letters. */
+export const TEXT_GAP = 3;
 
 /**
  * A double click in the empty space behind or below a text means its end, as a single one does, and not its last word: what
@@ -29,7 +29,7 @@ export function isBehind(view: EditorView, lineEnd: number, { clientX, clientY }
   const edge = line.from === line.to ? null : view.coordsAtPos(lineEnd, -1);
   if (!edge || clientY < edge.top || clientY > edge.bottom) return false;
   const isLeftToRight = view.textDirectionAt(lineEnd) === Direction.LTR;
-  return (isLeftToRight ? clientX - edge.right : edge.left - clientX) > GAP;
+  return (isLeftToRight ? clientX - edge.right : edge.left - clientX) > TEXT_GAP;
 }
 
 function isBelow(view: EditorView, position: number, { clientY }: MouseEvent): boolean {

@@ -1,5 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { isFocusLent } from '../../../../kit/overlays/overlay-order.ts';
+import { TEXT_GAP } from '../../../text/pressed-space.ts';
 import { connectBlockField, type BlockField } from '../../blocks/block-field.ts';
 import { drawInlineText } from '../../blocks/inline-text.ts';
 import type { SourceRange } from '../../contract/elements.ts';
@@ -17,9 +18,6 @@ export type CaretGoal =
   | number
   | SourceRange
   | { readonly x: number; readonly line: 'first' | 'last' };
-
-/** A press so near to the text still means its letters. */
-const GAP = 3;
 
 /** From the edge of a cell to the middle of its first or last line. */
 const LINE_MIDDLE = 17;
@@ -147,6 +145,9 @@ function isOnText(element: HTMLElement, { clientX, clientY }: MouseEvent): boole
   text.selectNodeContents(element);
   return [...text.getClientRects()].some(
     ({ left, right, top, bottom }) =>
-      clientX >= left - GAP && clientX <= right + GAP && clientY >= top - GAP && clientY <= bottom + GAP,
+      clientX >= left - TEXT_GAP &&
+      clientX <= right + TEXT_GAP &&
+      clientY >= top - TEXT_GAP &&
+      clientY <= bottom + TEXT_GAP,
   );
 }
