@@ -127,7 +127,9 @@ test('whoever takes back a deletion writes on behind it, and sees the cell also 
   await frames();
   expect(port.readSnapshot().content).toContain('\n1,beans!\n');
   const header = document.querySelector('thead')!.getBoundingClientRect();
-  expect(document.activeElement!.getBoundingClientRect().top).toBeGreaterThanOrEqual(header.bottom);
+  expect(document.activeElement!.closest('td')!.getBoundingClientRect().top).toBeGreaterThanOrEqual(
+    header.bottom,
+  );
 });
 
 test('the menu of a row stands for that row, whatever others put above it meanwhile', async () => {
@@ -169,6 +171,14 @@ test('Escape closes the menu of a cell, and then the search', async () => {
   await userEvent.keyboard('{Escape}');
   await expect.element(search).not.toBeInTheDocument();
   expect(document.activeElement).toBe(cell(1, 2).element());
+});
+
+test('a press on the line between two rows leads into a cell', () => {
+  open('id,name\n1,beans\n2,peas\n');
+  const { left, top, height } = cell(1, 2).element().closest('td')!.getBoundingClientRect();
+  expect(height).toBe(31); // as the table counts on
+  const pressed = Array.from({ length: 60 }, (_, y) => document.elementFromPoint(left + 40, top + y)!);
+  expect(pressed.filter((element) => !element.matches('textarea'))).toEqual([]);
 });
 
 test('after Escape, Tab leaves the table from any of its cells', async () => {
