@@ -129,7 +129,7 @@ export const gitBridge = {
     'workspace:git-author',
   ),
   stashGitChanges: request<Folder, GitChangeAnswer>('workspace:git-stash'),
-  /** Brings back what was stashed last. It stays in the stash where it does not fit the files any more. */
+  /** Brings back what was stashed last, on this branch if there is any. It stays in the stash where it no longer fits. */
   restoreGitStash: request<Folder, GitChangeAnswer>('workspace:git-stash-restore'),
   getGitConflict: request<Folder & { path: string }, GitConflictState>('workspace:git-conflict'),
   resolveGitConflict: request<Folder & { path: string; version: GitConflictVersion }, GitChangeAnswer>(

@@ -138,6 +138,20 @@ test('what was put aside comes back, and stays aside where it does not fit', asy
   expect(read('.env')).toBe('of this computer');
 });
 
+test('what was put aside on several branches comes back on its own', async () => {
+  commit('a');
+  git('branch', 'other');
+  write('a', 'of main');
+  await stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'other' });
+  write('a', 'of other');
+  await stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'main' });
+  await restoreWorkspaceGitStash(root);
+  expect(read('a')).toBe('of main');
+  git('restore', 'a');
+  await restoreWorkspaceGitStash(root); // people also carry work to another branch
+  expect(read('a')).toBe('of other');
+});
+
 test('discarding everything leaves what is staged, conflicts and other folders alone', async () => {
   commit('in/a', 'in/b', 'in/conflict', 'out');
   git('switch', '--quiet', '-c', 'other');

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { askGit, listWithGit } from '../ask-git.ts';
+import { listWithGit } from '../ask-git.ts';
 import { changeGit, findLock } from '../change-git.ts';
 import { listArriving, listFilesInTheWay } from './files-in-the-way.ts';
 import { explainedByGit, getGitErrorOutput } from '../git-failure.ts';
 import { noteStash } from './half-stash.ts';
-import { dropStash, findStashEntry } from './stash-entries.ts';
+import { dropStash, findEntryToRestore, findStashEntry } from './stash-entries.ts';
 import { removeDeadLock } from '../git-processes.ts';
 import { resolveGitRepositoryIdentity } from '../repository-identity.ts';
 import { assertRoomFor } from '../room-on-disk.ts';
@@ -20,11 +20,11 @@ export async function stashWorkspaceGitChanges(rootPath: string): Promise<void> 
   }
 }
 
-/** The newest entry, whatever it came from. Answers whether it stays in the stash. */
+/** Answers whether the changes stay in the stash. */
 export async function restoreWorkspaceGitStash(rootPath: string): Promise<boolean> {
-  const newest = await askGit(rootPath, ['rev-parse', '--verify', '--quiet', 'refs/stash']);
-  if (newest === '') throw new Error('Nothing was put aside.');
-  return !(await popStash(rootPath, newest));
+  const entry = await findEntryToRestore(rootPath);
+  if (entry === null) throw new Error('Nothing was put aside.');
+  return !(await popStash(rootPath, entry));
 }
 
 /** How often a stash begins again when somebody works in the repository at the same time. */
