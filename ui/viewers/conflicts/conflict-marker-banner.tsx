@@ -113,7 +113,8 @@ function ConflictSide({
           {label || t(choice === 'ours' ? 'editor.conflict.current' : 'editor.conflict.incoming')}
         </span>
         {onPick && (
-          <Button isCompact onClick={onPick}>
+          // With a double click, the second one would settle the next conflict, which has just come here.
+          <Button isCompact onClick={({ detail }) => detail < 2 && onPick()}>
             {t('editor.conflict.pick')}
           </Button>
         )}
