@@ -295,6 +295,26 @@ test('a double click closes a dialog, and does nothing below it', async () => {
   expect(onPress).toHaveBeenCalledTimes(2);
 });
 
+test('a double click on a button that goes away marks nothing in the text below', async () => {
+  ignoreSecondClickBelow();
+  function Notice(): ReactNode {
+    const [isOpen, setIsOpen] = useState(true);
+    return (
+      <>
+        {isOpen && <Button onClick={() => setIsOpen(false)}>Keep mine</Button>}
+        <p contentEditable suppressContentEditableWarning style={{ margin: 0, font: '30px monospace' }}>
+          something
+        </p>
+      </>
+    );
+  }
+  render(<Notice />);
+  await userEvent.dblClick(page.getByRole('button', { name: 'Keep mine' }));
+  expect(String(getSelection())).toBe('');
+  await userEvent.dblClick(page.getByText('something'));
+  expect(String(getSelection())).toBe('something');
+});
+
 test('a menu is used with the keyboard alone', async () => {
   render(<TestMenu />);
   await press('{Tab}{Enter}');

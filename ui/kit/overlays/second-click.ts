@@ -1,3 +1,4 @@
+import { TEXT } from '../controls/stay-in-text.ts';
 import { OVERLAY } from './overlay-order.ts';
 
 /** They make place for something else as soon as somebody has chosen there. The home screen is one of them. */
@@ -5,15 +6,19 @@ const CHOICE = `${OVERLAY}, [data-home-screen]`;
 
 /**
  * Whoever closes a menu or dialog with a double click means nothing below it: the second click would mark a word there,
- * and what is typed next would take its place.
+ * and what is typed next would take its place. The same goes for a button above a text that leaves as it is pressed.
  */
 export function ignoreSecondClickBelow(): void {
-  let pressed: Element | null = null;
+  let choice: Element | null = null;
+  let button: Element | null = null;
+  const hasGone = (pressed: Element | null): boolean => pressed !== null && !pressed.isConnected;
   const handleClick = (event: MouseEvent): void => {
+    const target = event.target instanceof Element ? event.target : null;
     if (event.detail < 2) {
-      if (event.type === 'mousedown')
-        pressed = event.target instanceof Element ? event.target.closest(CHOICE) : null;
-    } else if (pressed && !pressed.isConnected) {
+      if (event.type !== 'mousedown') return;
+      choice = target?.closest(CHOICE) ?? null;
+      button = target?.closest('button') ?? null;
+    } else if (hasGone(choice) || (hasGone(button) && target?.matches(TEXT))) {
       event.preventDefault();
       event.stopPropagation();
     }
