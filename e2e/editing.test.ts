@@ -56,8 +56,7 @@ test('text is found, replaced and typed, and every file is as it was left', asyn
   expect(place).toBeGreaterThan(1000);
 
   await openFile(page, 'letter');
-  await page.locator('.cm-content').click();
-  await page.keyboard.press('Control+End');
+  await page.keyboard.press('Control+End'); // still in the list of files
   await page.keyboard.type(' Yes.');
   await page.keyboard.press('Control+Shift+ArrowLeft');
   await page.keyboard.press('Control+Shift+ArrowLeft');

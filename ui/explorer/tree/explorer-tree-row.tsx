@@ -94,7 +94,12 @@ export const TreeNodeRow = memo(
       if (isFolder && !isSecond && !intent.additive && !intent.range) actions.toggleFolder(node, !expanded);
     };
     const onKeyDown = (event: KeyboardEvent): void => {
-      if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+      if (event.target !== event.currentTarget) return;
+      if (!isFolder && (event.ctrlKey || event.metaKey) && /^(Home|End)$/.test(event.key)) {
+        leadInto(event, () => actions.enterDocument(node));
+        return;
+      }
+      if (event.key !== 'Enter' && event.key !== ' ') return;
       event.preventDefault();
       event.stopPropagation();
       const additive = event.key === ' ' && (event.ctrlKey || event.metaKey);
@@ -310,4 +315,14 @@ function showsExtension(row: ExplorerVisibleNodeRow, extension: string | null): 
   if (extension === null) return false;
   const key = getDisplayNameKey(getExplorerDisplayName(row.node).primary);
   return (row.siblingDisplayNameCounts().get(key) ?? 0) > 1;
+}
+
+/** Whoever has just chosen a document goes to the end of its text with a key that comes to the list of files. */
+function leadInto(event: KeyboardEvent, enterDocument: () => void): void {
+  event.preventDefault();
+  event.stopPropagation();
+  enterDocument();
+  const { activeElement } = document;
+  if (activeElement === event.currentTarget) return;
+  activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', event.nativeEvent));
 }
