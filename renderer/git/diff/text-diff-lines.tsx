@@ -1,4 +1,4 @@
-import { useDeferredValue, type ReactNode } from 'react';
+import { useDeferredValue, type ClipboardEvent, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { GitDiffLine, GitFileDiff } from '#shared/git/workspace-git-history.ts';
 import { joinClassNames } from '#ui/kit/controls/class-names.ts';
@@ -25,7 +25,12 @@ export function TextDiffLines({ file, isProse = false }: TextDiffLinesProps): Re
   if (file.lines.length === 0) return <WhatIsMissing file={file} />;
   return (
     <>
-      <div className={joinClassNames('text-diff', isProse && 'prose')} dir="ltr" data-mv-scrollbar="content">
+      <div
+        className={joinClassNames('text-diff', isProse && 'prose')}
+        dir="ltr"
+        data-mv-scrollbar="content"
+        onCopy={copyAsWritten}
+      >
         <div>
           {lines.map((line, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
@@ -36,6 +41,13 @@ export function TextDiffLines({ file, isProse = false }: TextDiffLinesProps): Re
       {file.truncated && <WhatIsMissing file={file} />}
     </>
   );
+}
+
+/** With its look, a note would take the lines for code, and what is markdown in them for letters. */
+function copyAsWritten(event: ClipboardEvent): void {
+  event.preventDefault();
+  const text = String(getSelection()).replace(/^ $/gm, ''); // an empty line is drawn as a space
+  event.clipboardData.setData('text/plain', text);
 }
 
 interface DiffLineProps {
