@@ -413,6 +413,17 @@ test.each(['- ', '> - '])(
   },
 );
 
+test.each(['- [ ] ', '1. [ ] ', '  > - [x] '])(
+  'a press just before the text of a task puts the caret there: %j',
+  async (mark) => {
+    const editor = await open(`te‸xt\n\n${mark}task`);
+    const box = document.querySelector('[role=checkbox]')!;
+    const { width, height } = box.getBoundingClientRect();
+    await userEvent.click(box, { position: { x: width - 3, y: height / 2 }, force: true });
+    expect(editor.text).toBe(`text\n\n${mark}‸task`);
+  },
+);
+
 test.each([
   ['a\n```\nb\n```\n‸c', 'Backspace', 'a\n‸\nc'],
   ['a‸\n```\nb\n```\nc', 'Delete', 'a\n‸\nc'],
