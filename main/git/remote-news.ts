@@ -13,11 +13,15 @@ export interface RemoteNews {
   noteUse(rootPath: string): Promise<void>;
   /** The user has talked with a remote of the repository. */
   isTrusted(rootPath: string): Promise<boolean>;
-  /** Does nothing when it has just been done, or while others talk with the remote. Never fails. */
-  fetchWhenDue(rootPath: string): Promise<void>;
+  /**
+   * Does nothing when it has just been done, or while others talk with the remote. Whoever turns to source control hears
+   * sooner of what others have just done. Never fails.
+   */
+  fetchWhenDue(rootPath: string, isSoon?: boolean): Promise<void>;
 }
 
 const FETCH_INTERVAL_MS = 5 * 60_000;
+const SOON_MS = 10_000;
 const MAX_REPOSITORIES = 1000;
 
 export function createRemoteNews(filePath: string, coordinator: GitOperationCoordinator): RemoteNews {
@@ -44,10 +48,11 @@ export function createRemoteNews(filePath: string, coordinator: GitOperationCoor
     });
   }
 
-  async function fetchWhenDue(rootPath: string): Promise<void> {
+  async function fetchWhenDue(rootPath: string, isSoon = false): Promise<void> {
     const repository = await findRepository(rootPath);
     if (repository === null || !(await used).includes(repository.name)) return;
-    if (isRecent(lastFetches.get(repository.name) ?? 0, FETCH_INTERVAL_MS)) return;
+    const interval = isSoon ? SOON_MS : FETCH_INTERVAL_MS;
+    if (isRecent(lastFetches.get(repository.name) ?? 0, interval)) return;
     lastFetches.set(repository.name, Date.now());
     await coordinator.tryRunAll([repositoryLockKey(repository.commonDir)], async (wanted) => {
       // There may be no network, and the user has not asked: a commit must not wait for the end of that.

@@ -334,12 +334,19 @@ test('news are fetched only from a remote that the user has talked with', async 
   await ask('fetch-when-due');
   expect(existsSync(used)).toBe(true);
   rmSync(used);
-  await ask('fetch-when-due'); // not again at once
+  await ask('fetch-when-due', { isSoon: true }); // not again at once
   expect(existsSync(used)).toBe(false);
 
-  const later = Date.now() + 3_600_000;
-  vi.spyOn(Date, 'now').mockReturnValue(later);
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 20_000);
   onTestFinished(() => void vi.restoreAllMocks());
+  await ask('fetch-when-due');
+  expect(existsSync(used)).toBe(false);
+  await ask('fetch-when-due', { isSoon: true });
+  expect(existsSync(used)).toBe(true);
+  rmSync(used);
+
+  clock.mockReturnValue(now + 3_600_000);
   renameSync(path.join(root, '.git'), path.join(root, 'old'));
   cpSync(path.join(root, 'old'), path.join(root, '.git'), { recursive: true });
   await ask('fetch-when-due'); // another repository lies there now

@@ -217,8 +217,8 @@ export function registerWorkspaceGitIpcHandlers(
     fetchGit: exchanging('repository', (root, { remoteName }, signal) =>
       fetchWorkspaceGit(root, { remoteName, signal }),
     ),
-    fetchGitWhenDue: inFolder(async (rootPath) => {
-      await news.fetchWhenDue(rootPath);
+    fetchGitWhenDue: inFolder(async (rootPath, { isSoon }: { readonly isSoon?: unknown }) => {
+      await news.fetchWhenDue(rootPath, isSoon === true);
       return { ok: true } as const;
     }),
     pullGit: tellingFailure(

@@ -258,8 +258,8 @@ export function createGitController({
     return isMade;
   }
 
-  const lookForCommitsOfOthers = (): void => {
-    port.fetchGitWhenDue({ rootPath }).catch(() => {}); // nobody has asked for it
+  const lookForCommitsOfOthers = (isSoon = false): void => {
+    port.fetchGitWhenDue({ rootPath, isSoon }).catch(() => {}); // nobody has asked for it
   };
 
   /** Reads the repository until the returned function is called. */

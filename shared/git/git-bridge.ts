@@ -145,11 +145,11 @@ export const gitBridge = {
   /** Of all remotes when none is named. */
   fetchGit: request<Folder & { remoteName?: string }, GitChangeAnswer>('workspace:git-fetch'),
   /**
-   * For whenever the user may look at the repository: fetches if the last time is some minutes ago, and if the user has
-   * used its remote through the application before. Never fails for want of a network; what is new invalidates the
-   * repository.
+   * For whenever the user may look at the repository: fetches if the last time is some minutes ago, with `isSoon` some
+   * seconds, and if the user has used its remote through the application before. Never fails for want of a network; what
+   * is new invalidates the repository.
    */
-  fetchGitWhenDue: request<Folder, Done>('workspace:git-fetch-when-due'),
+  fetchGitWhenDue: request<Folder & { isSoon?: boolean }, Done>('workspace:git-fetch-when-due'),
   /** With `isFetched` it works with what `fetchGit` has just brought, and waits for no network. */
   pullGit: request<Exchange & { isFetched?: boolean }, GitChangeAnswer>('workspace:git-pull'),
   pushGit: request<Exchange, GitChangeAnswer>('workspace:git-push'),

@@ -16,7 +16,7 @@ interface GitPaneProps {
 /** All of source control beside the documents. */
 export function GitPane(props: GitPaneProps): ReactNode {
   const { controller, history } = props.git;
-  useEffect(() => controller.lookForCommitsOfOthers(), [controller]);
+  useEffect(() => controller.lookForCommitsOfOthers(true), [controller]);
   const { isOpen } = useStoreState(history);
   const [wasInHistory, setWasInHistory] = useState(isOpen);
   if (isOpen && !wasInHistory) setWasInHistory(true);
