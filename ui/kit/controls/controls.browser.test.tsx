@@ -14,6 +14,7 @@ import {
   PulseGridPresetContext,
   type PulseGridFrames,
 } from './pulse-grid-sequence.ts';
+import { stayInText } from './stay-in-text.ts';
 import { undoOnlyWhereFocused } from './undo-where-focused.ts';
 
 test('controls say what they are and what is wrong', async () => {
@@ -134,4 +135,28 @@ test('undo takes no words out of a field that has lost the focus', async () => {
   await userEvent.click(name);
   await userEvent.keyboard('{Control>}z{/Control}');
   expect(name.element()).toHaveValue('');
+});
+
+test('whoever stops a recording while writing writes on', async () => {
+  stayInText();
+  const silence = `data:audio/wav;base64,UklGRuRdAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YcBdAACA${'gICA'.repeat(7999)}`;
+  render(
+    <>
+      <textarea />
+      <audio controls src={silence} data-testid="player">
+        <track kind="captions" />
+      </audio>
+    </>,
+  );
+  const text = page.getByRole('textbox');
+  const player = page.getByTestId('player');
+  const isPaused = () => (player.element() as HTMLAudioElement).paused;
+  const press = () => player.click({ position: { x: 25, y: 26 } });
+  await userEvent.type(text, 'He said');
+  await press();
+  await expect.poll(isPaused).toBe(false);
+  await press();
+  await expect.element(text).toHaveFocus();
+  await userEvent.keyboard(' that');
+  await expect.element(text).toHaveValue('He said that');
 });

@@ -1,3 +1,5 @@
+import { focusQuietly } from '../overlays/focus.ts';
+
 /** What somebody writes in. */
 export const TEXT = ':read-write:not(input)';
 /** They do something beside the text. Rows of lists stay out: one goes on from there with the keys. */
@@ -15,4 +17,19 @@ export function stayInText(): void {
     // Else they turn to another document. A menu gives the focus back.
     if (!pane || pane.contains(text) || tool.ariaHasPopup) event.preventDefault();
   });
+  writeBesidePlayers();
+}
+
+/** Whoever stops a recording beside the text that they write in writes on. Until then, the keys are for the player. */
+function writeBesidePlayers(): void {
+  let text: HTMLElement | null = null;
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!(relatedTarget instanceof HTMLMediaElement)) return;
+    const isBeside = target instanceof HTMLElement && target.matches(TEXT) && !target.contains(relatedTarget);
+    text = isBeside ? target : null;
+  });
+  const onPause = ({ target }: Event): void => {
+    if (text && target === document.activeElement) focusQuietly(text);
+  };
+  document.addEventListener('pause', onPause, { capture: true }); // it doesn't bubble
 }
