@@ -2,6 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../fixtures/render.tsx';
+import { SILENCE } from '../../fixtures/silence.ts';
 import { connectNativeSurfaces } from '../../kit/overlays/native-surfaces.ts';
 import '../../kit/styles/index.css';
 import { EditorFindHost } from '../../viewers/find/editor-find-host.tsx';
@@ -25,7 +26,12 @@ function openTwo() {
           onOpenExternal={() => {}}
           renderDocument={({ label }) =>
             label === 'page' ? (
-              <iframe title="page" sandbox="" srcDoc="" onLoad={() => void (loads += 1)} />
+              <>
+                <iframe title="page" sandbox="" srcDoc="" onLoad={() => void (loads += 1)} />
+                <audio controls src={SILENCE} data-testid="player">
+                  <track kind="captions" />
+                </audio>
+              </>
             ) : (
               <EditorFindHost documentId={label}>{label} begins</EditorFindHost>
             )
@@ -60,6 +66,9 @@ test('a document goes on undisturbed wherever its pane is moved', async () => {
   await vi.waitFor(() => expect(left('page')).toBeGreaterThan(left('b')));
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
   expect(document.activeElement).toBe(handleOf('page').element());
+  const player = page.getByTestId('player');
+  await player.click({ position: { x: 25, y: 26 } });
+  await expect.poll(() => (player.element() as HTMLAudioElement).paused).toBe(false);
 
   await handleOf('b').click();
   await page.getByRole('menuitem', { name: 'Close pane' }).click();

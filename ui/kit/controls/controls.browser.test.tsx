@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../fixtures/render.tsx';
+import { SILENCE } from '../../fixtures/silence.ts';
 import '../styles/index.css';
 import { IconButton } from './button.tsx';
 import { DesktopSettingsSwitch, SegmentedControl } from './choice.tsx';
@@ -139,11 +140,10 @@ test('undo takes no words out of a field that has lost the focus', async () => {
 
 test('whoever stops a recording while writing writes on', async () => {
   stayInText();
-  const silence = `data:audio/wav;base64,UklGRuRdAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YcBdAACA${'gICA'.repeat(7999)}`;
   render(
     <>
       <textarea />
-      <audio controls src={silence} data-testid="player">
+      <audio controls src={SILENCE} data-testid="player">
         <track kind="captions" />
       </audio>
     </>,

@@ -174,6 +174,10 @@ function moveInto(parent: Element, host: HTMLElement): void {
   const selection = getSelection()!;
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
   parent.moveBefore(host, null);
+  for (const player of host.querySelectorAll<HTMLAudioElement>('audio[controls]')) {
+    player.controls = false; // the browser would leave out its buttons
+    player.controls = true;
+  }
   const isWriting =
     host.contains(document.activeElement) && host.contains(anchorNode) && anchorNode && focusNode;
   // The caret would go to the beginning of the text.
