@@ -209,11 +209,28 @@ test('Tab leads from the last cell into a new row, also past its first cell, and
 test('whoever takes back a new row or column writes on in the cell before it', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));
-  await userEvent.keyboard('0{Tab}{Control>}z{/Control}2{Tab}beans{Control>}zz{/Control}3');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,3\n');
+  await userEvent.keyboard('{End}0{Tab}{Control>}z{/Control}2{Tab}beans{Control>}zz{/Control}3');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1023\n');
   await userEvent.click(page.getByRole('button', { name: 'Add column' }));
   await userEvent.keyboard('{Control>}z{/Control}4');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,4\n');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,10234\n');
+});
+
+test('whoever moves or deletes a column while writing writes on there', async () => {
+  const port = open('name,price\npeas,1\n');
+  const choose = async (column: number, item: string): Promise<void> => {
+    await page.getByRole('button', { name: `Actions for column ${column}` }).click();
+    await page.getByRole('menuitem', { name: item }).click();
+  };
+  await userEvent.click(cell(1, 1));
+  await userEvent.keyboard('{End} and');
+  await choose(1, 'Move column right');
+  await userEvent.keyboard(' beans');
+  expect(port.readSnapshot().content).toBe('price,name\n1,peas and beans\n');
+  await userEvent.click(cell(1, 1));
+  await choose(1, 'Delete column');
+  await userEvent.keyboard(' too');
+  expect(port.readSnapshot().content).toBe('name\npeas and beans too\n');
 });
 
 test('of a million rows the last can be reached, and few are drawn', async () => {

@@ -115,9 +115,9 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   });
   useRegisterEditorFindAdapter(find.adapter);
 
-  function finish({ changed, focus }: CsvModelTransactionResult): void {
+  function finish({ changed, focus }: CsvModelTransactionResult, isReturn = true): void {
     if (changed) reportEdit();
-    if (focus) focusCell(focus);
+    if (focus) focusCell(focus, isReturn);
   }
 
   function onInput({ target }: FormEvent): void {
@@ -158,9 +158,9 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     const before = (index: number, length: number): number => Math.max(0, Math.min(index, length) - 1);
     const lastColumn = next.columns.length - 1;
     if (!next.rows.some(({ id }) => id === rows[rowIndex]!.id)) {
-      focusCell({ rowIndex: before(rowIndex, next.rows.length), columnIndex: lastColumn });
+      focusCell({ rowIndex: before(rowIndex, next.rows.length), columnIndex: lastColumn }, true);
     } else if (!next.columns.includes(columns[columnIndex]!)) {
-      focusCell({ rowIndex, columnIndex: before(columnIndex, next.columns.length) });
+      focusCell({ rowIndex, columnIndex: before(columnIndex, next.columns.length) }, true);
     }
   }
 
@@ -364,7 +364,10 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
           model={model}
           state={state}
           columnLayout={columnLayout}
-          onOperation={(operation) => finish(model.applyStructureOperation(hasHeader, operation))}
+          onOperation={(operation) =>
+            // Only what stands in a copy is there to be replaced.
+            finish(model.applyStructureOperation(hasHeader, operation), operation.type !== 'duplicate-row')
+          }
         />
       )}
       {isCellTaken && <output className="csv-table-editor__notice">{t('editor.table.cellTaken')}</output>}
