@@ -54,6 +54,28 @@ test('whoever has looked at the source of a table, and types on, chooses nothing
   expect(await page.getByRole('menu').count()).toBe(0);
 });
 
+test('whoever gives up a menu or a choice while writing in a cell writes on there', async () => {
+  const project = makeTestFolder();
+  const file = path.join(project, 'plants.csv');
+  writeFileSync(file, 'id,name\n1,beans\n');
+  const page = await (await startApplication({ arguments: [project] })).window();
+  await page.getByRole('treeitem', { name: 'plants' }).click();
+  await page.getByRole('textbox', { name: 'Row 1, column 2' }).click();
+  await page.keyboard.press('End');
+  const button = (name: string) => page.getByRole('button', { name });
+
+  await button('Add rows and columns').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' and');
+  await button('Actions for column 2').click();
+  await page.getByText('Files', { exact: true }).click();
+  await page.keyboard.type(' peas');
+  await button('New file or folder').click();
+  await button('New file or folder').click();
+  await page.keyboard.type(' too');
+  await vi.waitUntil(() => readFileSync(file, 'utf8') === 'id,name\n1,beans and peas too\n');
+});
+
 test('rows and columns move, come and go, and undo brings the file back', async () => {
   const project = makeTestFolder();
   const file = path.join(project, 'plants.csv');

@@ -26,8 +26,8 @@ interface ExplorerPopoverProps extends Omit<ComponentProps<typeof DesktopMenu>, 
 /** A menu of the explorer, open as long as it is mounted. */
 export function ExplorerPopover(props: ExplorerPopoverProps): ReactNode {
   const { anchor, width, focusFirstItem = true, onCancel, ...menu } = props;
-  /** The button may be gone: it shows only while the pointer is in its row. */
-  const anchorRef = useRef<HTMLElement>(null);
+  /** The button of a row may be gone: it shows only while the pointer is there. */
+  const anchorRef = useRef(anchor.button ?? null);
   const overlayRef = useRef<HTMLDivElement>(null);
   const [{ left, top }, setPlace] = useState({ left: 0, top: 0 });
   usePopoverDismissal({ anchorRef, overlayRef, onDismiss: onCancel });

@@ -7,6 +7,8 @@ export interface ExplorerPopoverAnchor {
   readonly width: number;
   /** Below the anchor if left out. "auto-end" is the button of the sidebar itself. */
   readonly placement?: 'below-start' | 'below-end' | 'above-start' | 'above-end' | 'auto-start' | 'auto-end';
+  /** Where it stays for as long as the menu is open. */
+  readonly button?: HTMLElement;
 }
 
 const POPOVER_VIEWPORT_MARGIN = 8;

@@ -108,11 +108,11 @@ export function useExplorerEntryActions(options: EntryActionsOptions): ExplorerE
       event.preventDefault();
       openCreation(rootPath, createPointerAnchor(event));
     },
-    onCreate: (folderPath, button) =>
-      openCreation(folderPath ?? rootPath, {
-        ...createButtonAnchor(button.getBoundingClientRect()),
-        placement: 'auto-end',
-      }),
+    onCreate(folderPath, button) {
+      const anchor = createButtonAnchor(button.getBoundingClientRect());
+      if (creation.draft) setCreation(null);
+      else openCreation(folderPath ?? rootPath, { ...anchor, placement: 'auto-end', button });
+    },
   };
 
   function renderCreation(draft: CreateEntryDraft): ReactNode {

@@ -97,6 +97,7 @@ function ExplorerToolbar({ host, state }: Pick<ExplorerColumnProps, 'host' | 'st
         <IconButton
           label={t('shared-ui.explorer.create')}
           icon={<Plus size={15} strokeWidth={1.75} aria-hidden />}
+          aria-haspopup="menu"
           onClick={({ currentTarget }) => onCreate(state.currentFolderPath, currentTarget)}
         />
       )}

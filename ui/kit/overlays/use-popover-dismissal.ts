@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, type RefObject } from 'react';
+import { useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react';
 import { TEXT } from '../controls/stay-in-text.ts';
 import { focusQuietly, getTabbableElements, keepFocusBesideControls, watchLostFocus } from './focus.ts';
 import { getMenuItems } from './menu-focus.ts';
@@ -19,11 +19,12 @@ interface PopoverDismissalOptions {
  */
 export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: PopoverDismissalOptions): void {
   const dismiss = useEffectEvent(onDismiss);
+  /** Asked before a field inside takes the focus. */
+  const [opener] = useState(() => document.activeElement as HTMLElement | null);
 
   useLayoutEffect(() => {
     const overlay = overlayRef.current;
     if (!overlay) return;
-    const opener = document.activeElement as HTMLElement | null;
     const anchor = anchorRef.current;
     const button = anchor?.matches(BUTTON) ? anchor : anchor?.querySelector<HTMLElement>(BUTTON);
     const trigger = button ?? opener;
@@ -31,7 +32,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const isWriting = Boolean(button && button !== opener && opener?.matches(TEXT));
     const origin = isWriting ? opener : trigger;
     const stopWatching = watchLostFocus(overlay, () => focusQuietly(overlay));
-    if (!overlay.contains(opener))
+    if (!overlay.contains(document.activeElement))
       focusFirst(overlay, !isWriting && (opener?.matches(':focus-visible') ?? false));
 
     const isOutside = (target: EventTarget | null) =>
@@ -39,7 +40,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const handleOutside = (event: Event) => {
       if (!isOutside(event.target) || !isTopmostOverlay(overlay)) return;
       dismiss();
-      if (isWriting && event.type === 'pointerdown')
+      if (opener?.matches(TEXT) && event.type === 'pointerdown')
         document.addEventListener('mousedown', keepFocusBesideControls, { once: true });
     };
     /** The focus leaves with the overlay, and not with the press that closes it. */
@@ -79,7 +80,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
       const isLeft = focused === document.body || overlay.contains(focused); // a disabled item has lost it already
       if (isLeft && origin?.isConnected) focusQuietly(origin);
     };
-  }, [anchorRef, overlayRef]);
+  }, [anchorRef, overlayRef, opener]);
 }
 
 /** Opened by keyboard, the first item gets the focus; opened by pointer, the overlay itself does. */
