@@ -106,7 +106,9 @@ test('whoever does something else in the middle of a sentence writes on there', 
   await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.type('c');
-  await until(() => read('note.md') === 'Beds of roses and peas\n\n| a |\n| - |\n| bc |\n');
+  await page.getByText('Files', { exact: true }).click();
+  await page.keyboard.type('d');
+  await until(() => read('note.md') === 'Beds of roses and peas\n\n| a |\n| - |\n| bcd |\n');
 });
 
 test('whoever presses on a line of code that is too long for its note writes there', async () => {

@@ -1,4 +1,4 @@
-import { focusQuietly } from '../overlays/focus.ts';
+import { focusQuietly, keepFocusBesideControls } from '../overlays/focus.ts';
 
 /** What somebody writes in. */
 export const TEXT = ':read-write:not(input)';
@@ -7,15 +7,21 @@ const TOOL =
   ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, .editor-find-widget__close, [aria-haspopup]):is(button):not([role])';
 const PANE = '.desktop-editor-pane';
 
-/** Whoever presses a button with the mouse while writing, such as one that shows a side pane, writes on after that. */
+/**
+ * Whoever presses a button with the mouse while writing, such as one that shows a side pane, or a place where there is
+ * nothing to press or to select, writes on after that.
+ */
 export function stayInText(): void {
   document.addEventListener('mousedown', (event) => {
-    const tool = event.target instanceof Element && event.target.closest(TOOL);
+    const { target } = event;
     const text = document.activeElement;
-    if (!tool || !text?.matches(TEXT)) return;
-    const pane = tool.closest(PANE);
-    // Else they turn to another document. A menu gives the focus back.
-    if (!pane || pane.contains(text) || tool.ariaHasPopup) event.preventDefault();
+    if (!(target instanceof Element) || !text?.matches(TEXT)) return;
+    const tool = target.closest(TOOL);
+    const pane = target.closest(PANE);
+    // They turn to another document. A menu gives the focus back.
+    if (pane && !pane.contains(text) && !tool?.ariaHasPopup) return;
+    if (tool) event.preventDefault();
+    else if (getComputedStyle(target).userSelect === 'none') keepFocusBesideControls(event);
   });
   writeBesidePlayers();
 }

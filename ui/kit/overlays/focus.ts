@@ -5,7 +5,8 @@ const FOCUSABLE =
 
 /** For a press: where nothing can take the focus, it stays where it is. */
 export function keepFocusBesideControls(event: MouseEvent): void {
-  if (!(event.target as Element).closest(FOCUSABLE)) event.preventDefault();
+  const place = event.target as Element;
+  if (!place.closest(`${FOCUSABLE}, [draggable="true"]`)) event.preventDefault();
 }
 
 /** Moves the focus without scrolling. */
