@@ -6,6 +6,11 @@ import { isTopmostOverlay } from './overlay-order.ts';
 
 const BUTTON = '[aria-haspopup]';
 
+/** A text shows its focus also to whoever uses the mouse. */
+let isPointing = false;
+for (const type of ['pointerdown', 'keydown'])
+  globalThis.addEventListener?.(type, () => (isPointing = type === 'pointerdown'), { capture: true });
+
 interface PopoverDismissalOptions {
   /** A press on the trigger does not dismiss: the trigger itself closes what it has opened. */
   readonly anchorRef: RefObject<HTMLElement | null>;
@@ -33,7 +38,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const origin = isWriting ? opener : trigger;
     const stopWatching = watchLostFocus(overlay, () => focusQuietly(overlay));
     if (!overlay.contains(document.activeElement))
-      focusFirst(overlay, !isWriting && (opener?.matches(':focus-visible') ?? false));
+      focusFirst(overlay, !isPointing && (opener?.matches(':focus-visible') ?? false));
 
     const isOutside = (target: EventTarget | null) =>
       target instanceof Node && !overlay.contains(target) && !anchorRef.current?.contains(target);

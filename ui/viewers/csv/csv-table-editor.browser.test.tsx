@@ -233,6 +233,14 @@ test('whoever moves or deletes a column while writing writes on there', async ()
   expect(port.readSnapshot().content).toBe('name\npeas and beans too\n');
 });
 
+test('whoever opens a menu with the mouse by mistake, and writes on, chooses nothing there', async () => {
+  const port = open('name,price\npeas,1\n');
+  await userEvent.click(cell(1, 1));
+  await page.getByRole('button', { name: 'Actions for column 1' }).click();
+  await userEvent.keyboard(' {Enter}');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\n');
+});
+
 test('of a million rows the last can be reached, and few are drawn', async () => {
   open('1,2\n'.repeat(1_000_000));
   await vi.waitUntil(() => {
