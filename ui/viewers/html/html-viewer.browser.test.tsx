@@ -94,6 +94,15 @@ test('what is searched for is not written into the page', async () => {
   expect(document.activeElement?.localName).toBe('iframe');
 });
 
+test('whoever presses Tab, and types on, writes on, and gets no other font size', async () => {
+  await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await expect.element(page.getByRole('combobox')).toBeVisible();
+  await userEvent.keyboard('{End}{Tab}24 oars');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats24 oars');
+  await expect.element(page.getByRole('combobox')).toHaveValue('16px');
+});
+
 test('whoever takes back what others have written further down the page sees it go', async () => {
   const days = Array.from({ length: 60 }, (_, day) => `<p>Day ${day}</p>`).join('');
   const { session } = await open(`<!doctype html>${days}`);

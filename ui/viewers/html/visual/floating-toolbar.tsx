@@ -121,7 +121,11 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
         if (event.target instanceof Element && event.target.closest('button')) event.preventDefault(); // the caret stays
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing || !tray) return;
+        const { key, ctrlKey, metaKey, altKey } = event;
+        // Tab led here from the text. What is typed belongs there; digits would choose another font size.
+        if (/^\S$/u.test(key) && !ctrlKey && !metaKey && !altKey)
+          props.pane.current!.querySelector('textarea')?.focus({ preventScroll: true });
+        if (key !== 'Escape' || event.nativeEvent.isComposing || !tray) return;
         event.stopPropagation(); // the toolbar itself stays
         closeTray();
       }}
