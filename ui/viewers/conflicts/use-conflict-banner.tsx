@@ -1,7 +1,7 @@
 import { useMemo, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { ConflictMarkerBanner } from './conflict-marker-banner.tsx';
 import { hasConflictMarkers } from './conflict-markers.ts';
-import { findTextChange } from '#shared/files/text-changes.ts';
+import { findTextChanges } from '#shared/files/text-changes.ts';
 import { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
 import type { TextEditorControls } from '../text/text-editor-frame.tsx';
 
@@ -35,10 +35,12 @@ function Conflicts({
   );
   const content = useMemo(() => text.toString(), [text]);
   const resolve = (resolved: string): void => {
-    const change = findTextChange(content, resolved);
-    if (!change) return;
-    const edit = { ...change, expectedText: content.slice(change.from, change.to) };
-    model.applyLocalEdits(model.revision, [edit], crypto.randomUUID());
+    // Only what goes away changes, so whoever writes in what stays keeps their place.
+    const edits = findTextChanges(content, resolved).map((change) => ({
+      ...change,
+      expectedText: content.slice(change.from, change.to),
+    }));
+    model.applyLocalEdits(model.revision, edits, crypto.randomUUID());
     model.focus(); // the button goes away
   };
   return <ConflictMarkerBanner content={content} onResolve={canEdit ? resolve : undefined} />;

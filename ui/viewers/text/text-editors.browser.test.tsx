@@ -9,6 +9,7 @@ import type { EditedText } from '../../documents/open-document.ts';
 import { DocumentModelOwner } from '../../documents/models/document-model-owner.ts';
 import { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
+import { useConflictBanner } from '../conflicts/use-conflict-banner.tsx';
 import { EditorFindHost } from '../find/editor-find-host.tsx';
 import { render } from '../../fixtures/render.tsx';
 import '../../kit/styles/index.css';
@@ -123,6 +124,25 @@ test('who is typing goes on when the file gets another name, and with it another
   document.show();
   await userEvent.keyboard(' three');
   expect(document.view.state.doc.toString()).toBe('one two three');
+});
+
+test('whoever settles a conflict writes on where they were', async () => {
+  const ConflictEditor: Editor = (props) => {
+    const conflicts = useConflictBanner(true);
+    return (
+      <>
+        {conflicts.draw(props.content)}
+        <TextViewCodeEditor {...props} onSnapshotPortChange={conflicts.follow} />
+      </>
+    );
+  };
+  const mine = '- tell Ida\nwritten before the pull';
+  const sides = `<<<<<<< Updated upstream\n- tell Ida today\n=======\n${mine}\n>>>>>>> Stashed changes`;
+  const { view } = open(`- ask\n${sides}\n- last\n`, ConflictEditor);
+  view.dispatch({ selection: { anchor: view.state.doc.toString().indexOf(mine) + mine.length } });
+  await page.getByRole('button', { name: 'Keep mine' }).click();
+  await userEvent.keyboard(' and after');
+  expect(view.state.doc.toString()).toBe(`- ask\n${mine} and after\n- last\n`);
 });
 
 test('a text that belongs to another editor can be edited here too, and stays there', async () => {
