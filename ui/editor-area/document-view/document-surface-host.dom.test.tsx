@@ -65,3 +65,22 @@ test.each([
   const focused = document.activeElement!;
   expect([focused.tagName, focused.closest('.is-committed') !== null]).toEqual([name, true]);
 });
+
+test('what is typed after a click where the first document still loads goes into it', () => {
+  let makeReady!: () => void;
+  const draw = (document_: ReactNode) => (
+    <DocumentSurfaceHost surfaceKey="a" pendingLabel="Loading">
+      {({ onSurfaceReady }) => {
+        makeReady = onSurfaceReady;
+        return document_;
+      }}
+    </DocumentSurfaceHost>
+  );
+  const show = render(draw(<p>wait</p>));
+  document.querySelector('p')!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  expect(document.activeElement!.ariaLabel).toBe('Loading');
+
+  show(draw(<textarea />));
+  flushSync(makeReady);
+  expect(document.activeElement).toBe(document.querySelector('.is-committed textarea'));
+});

@@ -124,7 +124,9 @@ export class DocumentSurfaceHost extends Component<DocumentSurfaceHostProps, Sta
 
   /** Who clicks into the document before it is there wants to type in it. */
   readonly #onMouseDown = (event: MouseEvent): void => {
-    if (!this.state.staging) return;
+    if (!findAwaited(this.state)) return;
+    const surface = this.#host.current!.querySelector<HTMLElement>(':scope > .is-committed')!;
+    if (!this.state.staging && findEntrance(surface) !== surface) return; // what is there already takes it
     event.preventDefault();
     focusQuietly(this.#typedAhead.current!);
   };
