@@ -16,6 +16,7 @@ import { DotsLoader } from '../../kit/controls/loading-indicator.tsx';
 import type { DataNode, DataNodeStatus } from '../../core/data-node.ts';
 import { getFileVisualKind, type FileIconThemeId } from '../../kit/file-icons/file-icon-model.ts';
 import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
+import { focusQuietly } from '../../kit/overlays/focus.ts';
 import { getDisplayNameKey, getExplorerDisplayName } from './explorer-display-name.ts';
 import { getExplorerDropIntent } from './explorer-drop-rules.ts';
 import type { ExplorerLoadingPresentation } from './explorer-tree-loading.tsx';
@@ -319,10 +320,12 @@ function showsExtension(row: ExplorerVisibleNodeRow, extension: string | null): 
 
 /** Whoever has just chosen a document goes to the end of its text with a key that comes to the list of files. */
 function leadInto(event: KeyboardEvent, enterDocument: () => void): void {
+  const row = event.currentTarget as HTMLElement;
   event.preventDefault();
   event.stopPropagation();
   enterDocument();
   const { activeElement } = document;
-  if (activeElement === event.currentTarget) return;
-  activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', event.nativeEvent));
+  if (!activeElement || activeElement === row) return;
+  const isUnused = activeElement.dispatchEvent(new globalThis.KeyboardEvent('keydown', event.nativeEvent));
+  if (isUnused) focusQuietly(row); // as in a table, whose first cell would be written over
 }

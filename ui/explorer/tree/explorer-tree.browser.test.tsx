@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { createRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DataNode } from '../../core/data-node.ts';
@@ -80,6 +80,25 @@ test('a copy that was just made has the next key', async () => {
   await expect.element(page.getByRole('treeitem', { name: 'b.txt' })).toHaveFocus();
   await userEvent.keyboard('{F2}');
   expect(onNodeAction).toHaveBeenCalledExactlyOnceWith(copy, 'rename');
+});
+
+test('a key for the end of a text leaves a document alone that has none', async () => {
+  const table = createRef<HTMLTextAreaElement>();
+  render(
+    <>
+      <ExplorerTree
+        nodes={[describe('a.csv', 'excel')]}
+        activePath="a.csv"
+        expandedPaths={new Set()}
+        onSelectNode={() => {}}
+        onEnterDocument={() => table.current!.select()}
+      />
+      <textarea ref={table} defaultValue="site" />
+    </>,
+  );
+  await page.getByRole('treeitem').click();
+  await userEvent.keyboard('{Control>}{End}{/Control}x');
+  await expect.element(page.getByRole('textbox')).toHaveValue('site');
 });
 
 test('who shows more entries with the keyboard goes on in the tree', async () => {
