@@ -103,6 +103,16 @@ test('whoever presses Tab, and types on, writes on, and gets no other font size'
   await expect.element(page.getByRole('combobox')).toHaveValue('16px');
 });
 
+test('whoever presses beside a button of the tools over a text writes on there', async () => {
+  await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  const tools = page.getByRole('toolbar');
+  (tools.element() as HTMLElement).style.padding = '4px';
+  await userEvent.click(tools, { position: { x: 1, y: 1 } });
+  await userEvent.keyboard('{End}, oars');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
+});
+
 test('whoever takes back what others have written further down the page sees it go', async () => {
   const days = Array.from({ length: 60 }, (_, day) => `<p>Day ${day}</p>`).join('');
   const { session } = await open(`<!doctype html>${days}`);

@@ -118,7 +118,7 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
       className="html-toolbar"
       onPointerDown={(event) => {
         event.stopPropagation();
-        if (event.target instanceof Element && event.target.closest('button')) event.preventDefault(); // the caret stays
+        if (!(event.target as Element).closest('select, input')) event.preventDefault(); // the caret stays
       }}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, altKey } = event;
