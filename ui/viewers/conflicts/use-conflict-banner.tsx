@@ -17,12 +17,12 @@ export function useConflictBanner(canEdit: boolean) {
       setModel(source instanceof TextViewDocumentModel ? source : null);
     },
     draw: (text: string): ReactNode =>
-      model && hasConflictMarkers(text) && <Conflicts model={model} canEdit={canEdit} />,
+      model && hasConflictMarkers(text) && <ConflictsOf model={model} canEdit={canEdit} />,
   };
 }
 
 /** Follows the text while it is edited; resolving a conflict is an edit that undo takes back. */
-function Conflicts({
+export function ConflictsOf({
   model,
   canEdit,
 }: {

@@ -42,6 +42,16 @@ test('a page that a program writes in two steps can be edited as it looks after 
   await expect.poll(findEdited).not.toBeNull();
 });
 
+test('of a page that git could not merge one chooses what stays, and goes on writing there', async () => {
+  const { session, findEdited } = await open('<!doctype html><p>Boats</p>');
+  const sides = '<<<<<<< HEAD\n<p>Oars</p>\n=======\n<p>Sails</p>\n>>>>>>> 1a2b3c4 (Sails)\n';
+  session.reconcileExternalBaseline(`<!doctype html>\n${sides}`, '3');
+  await userEvent.click(page.getByRole('button', { name: /^Keep/ }).nth(1));
+  await expect.poll(findEdited).not.toBeNull();
+  await press('Sails');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Sails');
+});
+
 test('a click counts also when a program writes to the page before the button is let go', async () => {
   const { session } = await open('<!doctype html><p>Boats</p>');
   const frame = document.querySelector('iframe')!;

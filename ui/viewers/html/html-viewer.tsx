@@ -1,6 +1,8 @@
 import { useLayoutEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
+import { hasConflictMarkers } from '../conflicts/conflict-markers.ts';
+import { ConflictsOf, useConflictBanner } from '../conflicts/use-conflict-banner.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
 import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
@@ -14,6 +16,7 @@ import { HtmlVisualSurface } from './visual/html-visual-surface.tsx';
 export default function HtmlViewer(context: PresetViewerRenderContext): ReactNode {
   const { document, content, canEdit, hideSourceView } = context;
   const { t } = useLocalization();
+  const conflicts = useConflictBanner(canEdit);
   return (
     <TextEditorFrame
       documentId={document.path}
@@ -30,14 +33,20 @@ export default function HtmlViewer(context: PresetViewerRenderContext): ReactNod
       sourceSnapshotMode
       renderLive={(text, controls) => <Page {...context} content={text} controls={controls} />}
       renderSource={(text, controls) => (
-        <TextViewCodeEditor
-          content={text}
-          nodeName={document.name}
-          language="html"
-          readOnly={!controls.canEdit}
-          onSourceRevisionChange={controls.onSourceRevisionChange}
-          onSnapshotPortChange={controls.onSnapshotPortChange}
-        />
+        <>
+          {conflicts.draw(text)}
+          <TextViewCodeEditor
+            content={text}
+            nodeName={document.name}
+            language="html"
+            readOnly={!controls.canEdit}
+            onSourceRevisionChange={controls.onSourceRevisionChange}
+            onSnapshotPortChange={(port) => {
+              controls.onSnapshotPortChange(port);
+              conflicts.follow(port);
+            }}
+          />
+        </>
       )}
     />
   );
@@ -76,6 +85,7 @@ function Page({ document, content, fileUrl = null, htmlTrustMode, controls }: Pa
   }
   return (
     <>
+      {hasConflictMarkers(content) && <ConflictsOf model={model} canEdit={canEdit} />}
       {isUnsupported && (
         <p className="html-notice" role="alert">
           {t('editor.html.unsupported')}
