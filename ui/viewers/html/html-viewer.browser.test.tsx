@@ -123,6 +123,18 @@ test('whoever presses beside a button of the tools over a text writes on there',
   await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
 });
 
+test('whoever writes while git changes the files writes on in the same text', async () => {
+  const { session } = await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await userEvent.keyboard('{End}');
+  const release = await session.prepareOperation();
+  await expect.poll(() => document.activeElement).toBe(document.body);
+  await userEvent.keyboard(', oars');
+  release();
+  await userEvent.keyboard(', sails');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars, sails');
+});
+
 test('whoever takes back what others have written further down the page sees it go', async () => {
   const days = Array.from({ length: 60 }, (_, day) => `<p>Day ${day}</p>`).join('');
   const { session } = await open(`<!doctype html>${days}`);

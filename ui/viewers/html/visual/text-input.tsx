@@ -154,10 +154,12 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
         waiting.current = null;
         write(currentTarget.value);
       }}
-      onBlur={({ currentTarget: { value }, relatedTarget }) => {
+      onBlur={({ currentTarget, relatedTarget }) => {
         if (isComposing.current) return;
-        write(value);
-        if (!relatedTarget?.closest(CONTROL) && !isFocusLent({ relatedTarget })) finish();
+        write(currentTarget.value);
+        // While git changes the files, the page takes no input. It gives back the focus, with what was typed.
+        const isPaused = currentTarget.closest('[inert]') !== null;
+        if (!isPaused && !relatedTarget?.closest(CONTROL) && !isFocusLent({ relatedTarget })) finish();
       }}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, nativeEvent } = event;
