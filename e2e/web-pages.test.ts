@@ -77,6 +77,8 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
   await expect.poll(read).toBe(coloured);
   await window.keyboard.press('Control+z');
   await expect.poll(read).toBe(joined);
+  await window.getByRole('button', { name: 'Text color' }).click();
+  await window.keyboard.press('Escape'); // closes the colours alone
   await window.keyboard.press('End');
   await window.keyboard.type('!');
   await expect.poll(read).toBe(joined.replace('oars', 'oars!'));

@@ -10,6 +10,7 @@ import {
 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
+import { useStableEventCallback } from '../../../kit/hooks/use-stable-event-callback.ts';
 import { focusQuietly } from '../../../kit/overlays/focus.ts';
 import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import type { HtmlSelectionMessage } from './bridge-messages.ts';
@@ -55,7 +56,7 @@ interface HtmlFloatingToolbarProps {
 /** What can be changed of the element, besides its text. */
 export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode {
   const { selection, hasText, isImage, disabled, apply, importImage } = props;
-  const { onNativeControl, onComposition } = props;
+  const { pane, onNativeControl, onComposition } = props;
   const { styles } = selection;
   const { t } = useLocalization();
   const bar = useRef<HTMLDivElement>(null);
@@ -93,13 +94,25 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
     setTray(null);
   }
 
+  /** Also for whoever writes on in the text: that stays open, as does the toolbar itself. */
+  const giveUpTray = useStableEventCallback((event: KeyboardEvent): void => {
+    if (event.key !== 'Escape' || event.isComposing || !tray) return;
+    event.stopPropagation();
+    closeTray();
+  });
+  useEffect(() => {
+    const area = pane.current!;
+    area.addEventListener('keydown', giveUpTray, { capture: true });
+    return () => area.removeEventListener('keydown', giveUpTray, { capture: true });
+  }, [pane, giveUpTray]);
+
   /** Centred on its button, and within the pane. */
   function toggleTray(palette: Palette, button: HTMLElement): void {
     if (tray?.palette === palette) return setTray(null);
     opener.current = button;
     const anchor = (palette === 'alt' ? bar.current! : button).getBoundingClientRect();
     const own = bar.current!.getBoundingClientRect();
-    const area = props.pane.current!.getBoundingClientRect();
+    const area = pane.current!.getBoundingClientRect();
     const centred = anchor.left + anchor.width / 2 - TRAY_WIDTH / 2;
     const last = area.right - PANE_MARGIN - TRAY_WIDTH;
     setTray({ palette, left: Math.max(area.left + PANE_MARGIN, Math.min(centred, last)) - own.left });
@@ -124,10 +137,7 @@ export function HtmlFloatingToolbar(props: HtmlFloatingToolbarProps): ReactNode 
         const { key, ctrlKey, metaKey, altKey } = event;
         // Tab led here from the text. What is typed belongs there; digits would choose another font size.
         if (/^\S$/u.test(key) && !ctrlKey && !metaKey && !altKey)
-          props.pane.current!.querySelector('textarea')?.focus({ preventScroll: true });
-        if (key !== 'Escape' || event.nativeEvent.isComposing || !tray) return;
-        event.stopPropagation(); // the toolbar itself stays
-        closeTray();
+          pane.current!.querySelector('textarea')?.focus({ preventScroll: true });
       }}
     >
       {tray && (
