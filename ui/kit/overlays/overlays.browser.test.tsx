@@ -398,6 +398,19 @@ test('a press elsewhere dismisses a menu, one on its button closes it once', asy
   expect(focused()).toBe('After');
 });
 
+test('a press inside a web page dismisses a menu', async () => {
+  render(
+    <>
+      <TestMenu />
+      <iframe title="Boats" sandbox="" />
+    </>,
+  );
+  await page.getByRole('button', { name: 'Actions' }).click();
+  await page.getByTitle('Boats').click({ position: { x: 290, y: 140 } });
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(page.getByTitle('Boats').element());
+});
+
 test('native views make room for what lies on top, and for edges that are dragged', async () => {
   const port = {
     setNativeSurfaceOccluded: vi.fn<NativeSurfacePort['setNativeSurfaceOccluded']>(),

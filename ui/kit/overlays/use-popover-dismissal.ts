@@ -48,6 +48,11 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
       if (opener?.matches(TEXT) && event.type === 'pointerdown')
         document.addEventListener('mousedown', keepFocusBesideControls, { once: true });
     };
+    /** A press inside a web page is heard of only there. */
+    const handleLeave = () => {
+      const { activeElement } = document;
+      if (activeElement instanceof HTMLIFrameElement && isOutside(activeElement)) dismiss();
+    };
     /** The focus leaves with the overlay, and not with the press that closes it. */
     const handlePress = (event: MouseEvent) => {
       if (isWriting && button!.contains(event.target as Node)) event.preventDefault();
@@ -73,6 +78,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     document.addEventListener('keydown', handleKey, { capture: true });
     document.addEventListener('click', handleClick, { capture: true });
     document.addEventListener('mousedown', handlePress);
+    addEventListener('blur', handleLeave);
     return () => {
       stopWatching();
       document.removeEventListener('pointerdown', handleOutside, { capture: true });
@@ -80,6 +86,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
       document.removeEventListener('keydown', handleKey, { capture: true });
       document.removeEventListener('click', handleClick, { capture: true });
       document.removeEventListener('mousedown', handlePress);
+      removeEventListener('blur', handleLeave);
       // A dialog that a menu item opens gives the focus back later, so the focus must not stay in the closed menu.
       const focused = document.activeElement;
       const isLeft = focused === document.body || overlay.contains(focused); // a disabled item has lost it already
