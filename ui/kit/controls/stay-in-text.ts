@@ -2,9 +2,13 @@ import { focusQuietly, keepFocusBesideControls } from '../overlays/focus.ts';
 
 /** What somebody writes in. */
 export const TEXT = ':read-write:not(input)';
-/** They do something beside the text. Rows of lists stay out: one goes on from there with the keys. */
-const TOOL =
-  ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, .editor-find-widget__close, [aria-haspopup]):is(button):not([role])';
+const BUTTON =
+  ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, .editor-find-widget__close, [aria-haspopup]):is(button)';
+/**
+ * They do something beside the text. Rows of lists stay out: one goes on from there with the keys. So do grips, which
+ * could not be dragged any more.
+ */
+const TOOL = `${BUTTON}:not([role], [draggable="true"])`;
 const PANE = '.desktop-editor-pane';
 
 /**

@@ -3,6 +3,7 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
 import { render } from '../../fixtures/render.tsx';
+import { stayInText } from '../../kit/controls/stay-in-text.ts';
 import '../../kit/styles/index.css';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import ZodirAdozViewer from './flow-viewer.tsx';
@@ -70,6 +71,14 @@ test('whoever takes back a deletion in a prompt writes on behind it', async () =
   await userEvent.click(promptOf(1));
   await userEvent.keyboard('{End}{Control>}{Backspace}z{/Control} deeply');
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig the beds deeply']));
+});
+
+test('a step is dragged while somebody writes in another', async () => {
+  stayInText();
+  await open(flowOf('Dig.', 'Sow.'));
+  await userEvent.click(promptOf(1));
+  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true });
+  expect(button('Move step 2').element().dispatchEvent(press)).toBe(true);
 });
 
 test('a new step that undo takes back comes back by the keyboard', async () => {
