@@ -8,7 +8,7 @@ const BUTTON =
  * They do something beside the text. Rows of lists stay out: one goes on from there with the keys. So do grips, which
  * could not be dragged any more.
  */
-const TOOL = `${BUTTON}:not([role], [draggable="true"])`;
+const TOOL = `${BUTTON}:not([role], [draggable="true"]), input:is([type="checkbox"], [type="radio"])`;
 const PANE = '.desktop-editor-pane';
 
 /**

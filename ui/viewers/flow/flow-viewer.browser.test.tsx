@@ -73,6 +73,21 @@ test('whoever takes back a deletion in a prompt writes on behind it', async () =
   await vi.waitFor(() => expect(prompts()).toEqual(['Dig the beds deeply']));
 });
 
+test('whoever deletes a step, or switches one off, while writing in another writes on there', async () => {
+  stayInText();
+  const { prompts } = await open(flowOf('Dig.', 'Sow.', 'Water.'));
+  await userEvent.click(promptOf(1));
+  await userEvent.keyboard('{End}');
+  await userEvent.click(button('Delete step 3'));
+  await userEvent.keyboard(' And');
+  await userEvent.click(page.getByRole('checkbox', { name: 'Switch off step 2' }));
+  await userEvent.keyboard(' rake.');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig. And rake.', 'Sow.']));
+  await userEvent.click(button('Delete step 1'));
+  await userEvent.keyboard(' {Enter}{Control>}z{/Control}');
+  await vi.waitFor(() => expect(prompts()).toEqual(['Dig. And rake.', 'Sow.']));
+});
+
 test('a step is dragged while somebody writes in another', async () => {
   stayInText();
   await open(flowOf('Dig.', 'Sow.'));

@@ -77,9 +77,13 @@ export default function ZodirAdozViewer(context: PresetViewerRenderContext): Rea
       delete(id) {
         editSteps((flow) => {
           const next = deleteStep(flow, id);
+          if (next === flow) return flow;
           const index = flow.steps.findIndex((step) => step.id === id);
           const neighbour = next.steps[index] ?? next.steps.at(-1)!;
-          if (next !== flow) nextFocus.current = { stepId: neighbour.id, control: '.flow-delete' };
+          const focused = region.current!.querySelector(':focus');
+          if (focused?.matches('.flow-delete'))
+            nextFocus.current = { stepId: neighbour.id, control: '.flow-delete' };
+          else if (focused?.closest(`[data-step-id="${CSS.escape(id)}"]`)) region.current!.focus(); // for undo
           return next;
         });
       },
