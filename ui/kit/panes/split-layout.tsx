@@ -174,7 +174,7 @@ function moveInto(parent: Element, host: HTMLElement): void {
   const selection = getSelection()!;
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
   parent.moveBefore(host, null);
-  for (const player of host.querySelectorAll<HTMLAudioElement>('audio[controls]')) {
+  for (const player of host.querySelectorAll<HTMLMediaElement>(':is(audio, video)[controls]')) {
     player.controls = false; // the browser would leave out its buttons
     player.controls = true;
   }
