@@ -341,6 +341,18 @@ test('a picture takes the place of no words', () => {
   expect(view.state.doc.toString()).toBe('three two');
 });
 
+test('whoever drops words from elsewhere writes on behind them', async () => {
+  const { view } = open('one two');
+  const { left, top } = view.coordsAtPos(4)!;
+  const dataTransfer = new DataTransfer();
+  dataTransfer.setData('text/plain', 'and ');
+  const place = { clientX: left, clientY: top + 5, bubbles: true, cancelable: true };
+  view.contentDOM.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }));
+  view.focus();
+  await userEvent.keyboard('a ');
+  expect(view.state.doc.toString()).toBe('one and a two');
+});
+
 test('a hand that moves fast drags what was selected', () => {
   const { view } = open('one two three four');
   view.focus();
