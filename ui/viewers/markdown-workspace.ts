@@ -60,7 +60,8 @@ export interface MarkdownBacklinkReference {
 }
 
 export interface MarkdownLinkCommands {
-  openWikiLink?(target: MarkdownWikiLinkResolvedTarget, sourcePath: string): void;
+  /** False when there is no such document. */
+  openWikiLink?(target: MarkdownWikiLinkResolvedTarget, sourcePath: string): Promise<boolean>;
   openPath?(path: string): void;
   openExternalUrl?(href: string): void | Promise<void>;
 }

@@ -190,7 +190,7 @@ test('links lead to documents, also in folders that nobody has opened', async ()
   const { state } = await open(undefined, { listChildren, listFolders });
   const follow = (target: string) => {
     const { linkGraph, linkCommands } = state().markdownEnvironment;
-    linkCommands.openWikiLink!(linkGraph!.resolveWikiLink('one.md', target), 'one.md');
+    void linkCommands.openWikiLink!(linkGraph!.resolveWikiLink('one.md', target), 'one.md');
   };
   follow('Two');
   await expect.element(active('two.md')).toBeInTheDocument();

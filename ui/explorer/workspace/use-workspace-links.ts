@@ -71,10 +71,11 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
   const latestLink = useRef<object>(null);
   const openLinkedDocument = useStableEventCallback(async (target: MarkdownWikiLinkResolvedTarget) => {
     latestLink.current = target;
-    if (await openMarkdownLinkCandidates(target.candidatePaths)) return;
+    if (await openMarkdownLinkCandidates(target.candidatePaths)) return true;
     const path = await findDocumentByName(dataPort, target.unreadFolders, target.name);
     if (path === null) noteMissing(target.name);
     else if (latestLink.current === target) await openMarkdownLinkCandidates([path]);
+    return path !== null;
   });
   const openAddress = useStableEventCallback(async (href: string) => options.onOpenExternalUrl?.(href));
   const canOpenAddresses = options.onOpenExternalUrl !== undefined;
@@ -84,7 +85,7 @@ export function useWorkspaceLinks(options: WorkspaceLinksOptions): WorkspaceLink
   );
   const linkCommands = useMemo(
     (): MarkdownWorkspaceEnvironment['linkCommands'] => ({
-      openWikiLink: (target) => void openLinkedDocument(target),
+      openWikiLink: openLinkedDocument,
       openPath: (path) => void openMarkdownLinkCandidates([path]),
       ...external,
     }),

@@ -358,7 +358,7 @@ test.each(['<b c.md>', "b'c.md"])('a link opens a file with the name %s', async 
     name: 'b',
     heading: null,
   };
-  const openWikiLink = vi.fn<() => void>();
+  const openWikiLink = vi.fn(async () => true);
   const environment = {
     linkGraph: { revision: 1, resolveMarkdownLink: () => target },
     linkCommands: { openWikiLink },
@@ -368,10 +368,21 @@ test.each(['<b c.md>', "b'c.md"])('a link opens a file with the name %s', async 
   expect(openWikiLink).toHaveBeenCalledOnce();
 });
 
+test('a press on the name of a document that turns out to be missing puts the caret there', async () => {
+  const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'Cels' };
+  const environment = {
+    linkGraph: { revision: 1, resolveWikiLink: () => target },
+    linkCommands: { openWikiLink: async () => false },
+  } as never;
+  const editor = await open('See [[Cels]] here\n\nLast‸', 900, { environment });
+  await userEvent.click(document.querySelector('[data-md-link-interaction]')!);
+  await expect.poll(() => editor.text).toBe('See [[Ce‸ls]] here\n\nLast');
+});
+
 test('a link to a heading of another document leads there as soon as that is open', async () => {
   const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'b' };
   const resolveWikiLink = () => ({ ...target, heading: 'There' });
-  const openWikiLink = vi.fn<() => void>();
+  const openWikiLink = vi.fn(async () => true);
   const environment = {
     linkGraph: { revision: 1, resolveWikiLink },
     linkCommands: { openWikiLink },

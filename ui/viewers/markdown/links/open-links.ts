@@ -63,7 +63,13 @@ const linkClicks = ViewPlugin.define(
         this.press = null;
         const target = readLinkTarget(event);
         const isSame = press && target?.href === press.href && target.wikiTarget === press.wikiTarget;
-        if (!isSame || !view.state.selection.main.empty || !openLink(view, target)) return false;
+        const { selection, doc } = view.state;
+        /** Who presses the name of a document that isn't there may want to correct it. */
+        const stayInName = () => {
+          const { state } = view;
+          if (state.doc === doc && state.selection.main.head === press!.caret) view.dispatch({ selection });
+        };
+        if (!isSame || !selection.main.empty || !openLink(view, target, stayInName)) return false;
         view.dispatch({ selection: EditorSelection.cursor(press.caret) });
         event.preventDefault();
         return true;
@@ -116,7 +122,7 @@ function readLinkTarget({ target }: Event): LinkTarget | null {
   return { href: link.dataset['mdHref'] ?? null, wikiTarget: link.dataset['wikiTarget'] ?? null };
 }
 
-function openLink(view: EditorView, { href, wikiTarget }: LinkTarget): boolean {
+function openLink(view: EditorView, { href, wikiTarget }: LinkTarget, onMissing?: () => void): boolean {
   const { state } = view;
   const documentPath = state.facet(markdownDocumentPathFacet);
   const linkCommands = state.facet(markdownLinkCommandsFacet);
@@ -144,7 +150,7 @@ function openLink(view: EditorView, { href, wikiTarget }: LinkTarget): boolean {
   const heading = resolvedTarget?.path === documentPath ? resolvedTarget.heading : null;
   if (heading) return revealFragment(view, heading);
   wantHeading(resolvedTarget!);
-  linkCommands.openWikiLink?.(resolvedTarget!, documentPath);
+  void linkCommands.openWikiLink?.(resolvedTarget!, documentPath).then((isThere) => isThere || onMissing?.());
   return true;
 }
 
