@@ -368,15 +368,19 @@ test.each(['<b c.md>', "b'c.md"])('a link opens a file with the name %s', async 
   expect(openWikiLink).toHaveBeenCalledOnce();
 });
 
-test('a press on the name of a document that turns out to be missing puts the caret there', async () => {
-  const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'Cels' };
+test.each([
+  ['[[noon]] here', '[[nozon]] here'],
+  ['| a |\n|---|\n| [[noon]] |', '| a |\n|---|\n| [[noon]]z |'],
+])('who presses the name of a missing document in %j writes there', async (text, written) => {
+  const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'noon' };
   const environment = {
     linkGraph: { revision: 1, resolveWikiLink: () => target },
     linkCommands: { openWikiLink: async () => false },
   } as never;
-  const editor = await open('See [[Cels]] here\n\nLast‸', 900, { environment });
+  const { view } = await open(`${text}\n\nLast‸`, 900, { environment });
   await userEvent.click(document.querySelector('[data-md-link-interaction]')!);
-  await expect.poll(() => editor.text).toBe('See [[Ce‸ls]] here\n\nLast');
+  await userEvent.keyboard('z');
+  expect(view.state.doc.toString()).toBe(`${written}\n\nLast`);
 });
 
 test('a link to a heading of another document leads there as soon as that is open', async () => {

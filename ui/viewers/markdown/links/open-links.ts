@@ -109,9 +109,9 @@ export function openMarkdownHref(href: string, view: EditorView): boolean {
 }
 
 /** Opens the link on which something has happened. */
-export function openDrawnLink(event: Event, view: EditorView): boolean {
+export function openDrawnLink(event: Event, view: EditorView, onMissing?: () => void): boolean {
   const target = readLinkTarget(event);
-  if (!target || !openLink(view, target)) return false;
+  if (!target || !openLink(view, target, onMissing)) return false;
   event.preventDefault();
   return true;
 }

@@ -396,8 +396,20 @@ export class TableView {
   }
 
   #openLink(event: Event): void {
-    const isWriting = this.#open?.element.contains(event.target as Node) ?? false;
-    if (!isWriting) openDrawnLink(event, this.block.view);
+    const target = event.target as Element;
+    if (this.#open?.element.contains(target)) return;
+    const { view } = this.block;
+    const { doc, selection } = view.state;
+    const cell = target.closest('td, th')?.firstElementChild as HTMLElement | null | undefined;
+    const focused = document.activeElement;
+    // Who presses the name of a document that isn't there may want to correct it.
+    openDrawnLink(event, view, () => {
+      const { state } = view;
+      const place = cell && !state.readOnly ? this.getPlace(cell) : null;
+      const isWaiting =
+        state.doc === doc && state.selection.eq(selection) && document.activeElement === focused;
+      if (place && isWaiting) this.focusCell(place);
+    });
   }
 
   #openCellMenu(event: MouseEvent): void {
