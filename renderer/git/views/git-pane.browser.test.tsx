@@ -70,6 +70,12 @@ test('a double click commits what is staged, and not the rest as well', async ()
   expect(calls).not.toContain('stage all');
 });
 
+test('whoever knows of a commit that nobody has fetched yet can pull it', async () => {
+  const { calls } = await show({});
+  await page.getByRole('button', { name: 'Pull', exact: true }).click();
+  await expect.poll(() => calls).toEqual(expect.arrayContaining(['fetch', 'pull']));
+});
+
 test('nothing is discarded before the user knows which files are lost for good', async () => {
   const { calls } = await show({ changed: ['a.md', 'new b.md'] });
   await button('More actions').click();

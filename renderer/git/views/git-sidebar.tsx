@@ -17,7 +17,12 @@ import { DiscardQuestion } from './discard-question.tsx';
 import { GitBackupCard } from './git-backup-card.tsx';
 import { GitRepositorySetup } from './git-repository-setup.tsx';
 import { MoreActions } from './more-actions.tsx';
-import { GitIncomingNotice, GitLoadingState, GitOperationButton } from './operation-button.tsx';
+import {
+  GitIncomingNotice,
+  GitLoadingState,
+  GitOperationButton,
+  OPERATION_ICONS,
+} from './operation-button.tsx';
 import './git-sidebar.css';
 
 export interface GitSidebarProps {
@@ -145,6 +150,19 @@ function RepositoryChanges({
             operation={operation}
             disabled={isBusy}
             onClick={() => void actions.restoreDiscarded()}
+          />
+        )}
+        {/* Nobody looks for news in a repository that has just come, before somebody has asked for them. */}
+        {model.showCleanSection && status.syncTarget?.exists && syncState.behind === 0 && (
+          <GitOperationButton
+            label={t('source-control.sync.pull')}
+            title={syncState.pullTitle}
+            loadingLabel={t('source-control.sync.pulling')}
+            loadingKey="pull"
+            icon={OPERATION_ICONS.download}
+            operation={operation}
+            disabled={isBusy}
+            onClick={() => void actions.pull()}
           />
         )}
         <MoreActions
