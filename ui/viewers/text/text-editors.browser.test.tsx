@@ -247,6 +247,20 @@ test('while a word is composed in the search, Enter and Escape are for that word
   await expect.element(result).toHaveTextContent('2 of 2');
 });
 
+test('whoever presses just before a line writes at its beginning', async () => {
+  const { view } = open('if (one) {\n  two();\n}\nthree();', TextViewCodeEditor, 'beds.js');
+  await userEvent.click(page.getByText('4', { exact: true }));
+  await userEvent.keyboard('a');
+  const { left, top } = view.contentDOM.getBoundingClientRect();
+  const beside = document.elementFromPoint(left - 3, top + view.defaultLineHeight * 3.5)!;
+  await userEvent.click(beside);
+  await userEvent.keyboard('b');
+  await userEvent.click(page.getByTitle('Fold line'));
+  await userEvent.keyboard('c');
+  expect(view.state.doc.toString()).toBe('if (one) {\n  two();\n}\nbcathree();');
+  expect(page.getByText('two').query()).toBeNull();
+});
+
 test('Tab indents, and after Escape it leaves', async () => {
   const { view } = open('rose');
   view.focus();

@@ -20,6 +20,7 @@ import {
   lineNumbers,
   placeholder,
   rectangularSelection,
+  type BlockInfo,
 } from '@codemirror/view';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
@@ -46,10 +47,21 @@ export interface TextViewCodeEditorProps extends TextViewProps {
   readonly isProse?: boolean;
 }
 
+/** A press beside a line means its beginning, except on the sign that folds it. */
+const besideLines = {
+  mousedown(view: EditorView, { from }: BlockInfo, event: Event): boolean {
+    if ((event as MouseEvent).button !== 0) return false;
+    if ((event.target as Element).closest('.cm-foldGutter span')) return true; // whoever writes stays there
+    view.dispatch({ selection: { anchor: from } });
+    view.focus();
+    return true;
+  },
+};
+
 /** Everything that does not depend on the document. */
 const codeEditing: Extension = [
-  lineNumbers(),
-  foldGutter({ openText: '⌄', closedText: '›' }),
+  lineNumbers({ domEventHandlers: besideLines }),
+  foldGutter({ openText: '⌄', closedText: '›', domEventHandlers: besideLines }),
   highlightActiveLineGutter(),
   drawnSelection,
   dropCursor(),
