@@ -109,6 +109,15 @@ test('whoever does something else in the middle of a sentence writes on there', 
   await page.getByText('Files', { exact: true }).click();
   await page.keyboard.type('d');
   await until(() => read('note.md') === 'Beds of roses and peas\n\n| a |\n| - |\n| bcd |\n');
+
+  await press(/^Actions for/);
+  await page.getByRole('menuitem', { name: 'Split' }).click();
+  await openFile(page, 'letter');
+  await page.locator('.cm-line', { hasText: '0 A rose' }).first().click();
+  await press(/letter/);
+  await page.getByRole('menuitem', { name: 'Close' }).click();
+  await page.keyboard.type(' e f');
+  await until(() => read('note.md').includes(' e f'));
 });
 
 test('whoever presses on a line of code that is too long for its note writes there', async () => {

@@ -53,8 +53,10 @@ export function EditorSplitView({
     flushSync(() => setMenuPaneId(null)); // gives the focus back before the panes move
     flushSync(() => onClosePane(paneId));
     const active = area.current?.querySelector<HTMLElement>('.desktop-editor-pane[data-active]');
-    const handle = active?.querySelector<HTMLElement>('.desktop-editor-pane-handle'); // an empty pane alone has none
-    if (active && !active.contains(document.activeElement)) focusPlace(handle ?? active);
+    const find = (selector: string) => active?.querySelector<HTMLElement>(selector);
+    // A text, since what is typed next would open the menu. An empty pane alone has no handle either.
+    const place = find('[contenteditable="true"]') ?? find('.desktop-editor-pane-handle') ?? active;
+    if (place && !active!.contains(document.activeElement)) focusPlace(place);
   };
 
   const splitPane = (paneId: string): void => {
