@@ -1,4 +1,4 @@
-import { useRef, type DragEvent, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, type DragEvent, type ReactNode } from 'react';
 import { bidiIsolate } from '#localization/bidi-isolate.ts';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { EditorPaneHandle, type EditorPaneHandleProps } from './editor-pane-handle.tsx';
@@ -42,6 +42,17 @@ export function EditorPane({
     intent?.targetPaneId === pane.id ? intent.edge : undefined;
   const fileEdge = aimedAt(fileDrop.dropIntent);
   const dropEdge = fileEdge ?? aimedAt(paneMove.drag.intent);
+
+  // Of a press in a page of its own, such as a PDF, the window only learns that it has lost the focus to that.
+  const followFocus = useEffectEvent(() => {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLIFrameElement && section.current!.contains(activeElement)) onActivate();
+  });
+  useEffect(() => {
+    const listener = (): void => followFocus();
+    addEventListener('blur', listener);
+    return () => removeEventListener('blur', listener);
+  }, []);
 
   return (
     <section

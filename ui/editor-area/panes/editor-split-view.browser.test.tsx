@@ -78,6 +78,14 @@ test('a document goes on undisturbed wherever its pane is moved', async () => {
   expect(loads()).toBe(1);
 });
 
+test('the next document opens where somebody has clicked last, also into a page of its own', async () => {
+  const { loads } = openTwo();
+  await vi.waitFor(() => expect(loads()).toBe(1));
+  await expect.element(pane('b')).toHaveAttribute('data-active');
+  await page.getByTitle('page').click();
+  await expect.element(pane('page')).toHaveAttribute('data-active');
+});
+
 test('several panes say whose they are, and a dragged one shows its picture', async () => {
   const picture = { dataUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=', width: 10, height: 10 };
   connectNativeSurfaces({
