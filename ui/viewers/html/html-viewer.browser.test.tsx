@@ -123,6 +123,19 @@ test('whoever presses beside a button of the tools over a text writes on there',
   await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
 });
 
+test('whoever looks at another window while writing writes on in the same text', async () => {
+  await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await userEvent.keyboard('{End}');
+  // The browser tells it so; the field stays the active one.
+  page
+    .getByRole('textbox')
+    .element()
+    .dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
+  await userEvent.keyboard(', oars');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
+});
+
 test('whoever writes while git changes the files writes on in the same text', async () => {
   const { session } = await open('<!doctype html><p>Boats</p>');
   await press('Boats');

@@ -157,9 +157,9 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
       onBlur={({ currentTarget, relatedTarget }) => {
         if (isComposing.current) return;
         write(currentTarget.value);
-        // While git changes the files, the page takes no input. It gives back the focus, with what was typed.
-        const isPaused = currentTarget.closest('[inert]') !== null;
-        if (!isPaused && !relatedTarget?.closest(CONTROL) && !isFocusLent({ relatedTarget })) finish();
+        // The focus comes back: from another window, and when git has changed the files, with what was typed meanwhile.
+        const isLeft = document.activeElement !== currentTarget && !currentTarget.closest('[inert]');
+        if (isLeft && !relatedTarget?.closest(CONTROL) && !isFocusLent({ relatedTarget })) finish();
       }}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, nativeEvent } = event;
