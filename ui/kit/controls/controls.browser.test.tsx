@@ -155,6 +155,9 @@ test('whoever stops a recording while writing writes on', async () => {
   await userEvent.type(text, 'He said');
   await press();
   await expect.poll(isPaused).toBe(false);
+  await player.click({ position: { x: 150, y: 26 }, delay: 100 }); // looks for another place
+  await expect.poll(isPaused).toBe(false);
+  await expect.element(player).toHaveFocus();
   await press();
   await expect.element(text).toHaveFocus();
   await userEvent.keyboard(' that');

@@ -39,7 +39,8 @@ function writeBesidePlayers(): void {
     text = isBeside ? target : null;
   });
   const onPause = ({ target }: Event): void => {
-    if (text && target === document.activeElement) focusQuietly(text);
+    const isSought = (target as Element).matches(':active'); // it only waits for the mouse to let go
+    if (text && target === document.activeElement && !isSought) focusQuietly(text);
   };
   document.addEventListener('pause', onPause, { capture: true }); // it doesn't bubble
 }
