@@ -16,4 +16,11 @@ test('what is copied from a change is as it was written', async () => {
   });
   await userEvent.copy();
   expect(await copied).toEqual(['', texts.join('\n')]);
+
+  getSelection()!.collapseToEnd();
+  const isTaken = new Promise<boolean>((resolve) => {
+    addEventListener('copy', ({ defaultPrevented }) => resolve(defaultPrevented), { once: true });
+  });
+  await userEvent.copy();
+  expect(await isTaken).toBe(false); // nothing was marked, and what was copied before stays
 });

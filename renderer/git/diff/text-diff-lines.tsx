@@ -45,8 +45,10 @@ export function TextDiffLines({ file, isProse = false }: TextDiffLinesProps): Re
 
 /** With its look, a note would take the lines for code, and what is markdown in them for letters. */
 function copyAsWritten(event: ClipboardEvent): void {
+  const selection = getSelection()!;
+  if (selection.isCollapsed) return; // what was copied before stays
   event.preventDefault();
-  const text = String(getSelection()).replace(/^ $/gm, ''); // an empty line is drawn as a space
+  const text = String(selection).replace(/^ $/gm, ''); // an empty line is drawn as a space
   event.clipboardData.setData('text/plain', text);
 }
 
