@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { ExtensionAPI, ToolCallEvent } from '@earendil-works/pi-coding-agent';
+import type { ExtensionAPI } from '@earendil-works/pi-coding-agent';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '../../../../test-folder.ts';
 import { OUTSIDE_READ_PROTOCOL, parseMarroVekAgentApprovalRequest } from '../worker-wire.ts';
@@ -23,12 +23,13 @@ function prepare(answer: (title: string) => boolean = () => true) {
     asked.push({ title, message });
     return answer(title);
   };
-  let decide!: (event: ToolCallEvent, context: object) => Promise<{ readonly reason: string } | undefined>;
+  type Handler = (event: object, context: object) => Promise<{ readonly reason: string } | undefined>;
+  const handlers = new Map<string, Handler>();
   const extension = createMarroVekPolicyExtension(root) as { factory(agent: ExtensionAPI): void };
-  extension.factory({ on: (_: string, handler: typeof decide) => (decide = handler) } as never);
-  const call = (toolName: string, input: object) =>
-    decide({ type: 'tool_call', toolCallId: 'call', toolName, input } as ToolCallEvent, { ui: { confirm } });
-  return { root, outside, asked, call };
+  extension.factory({ on: (type: string, handler: Handler) => handlers.set(type, handler) } as never);
+  const tell = (type: 'tool_call' | 'tool_result') => (toolName: string, input: object) =>
+    handlers.get(type)!({ type, toolCallId: 'call', toolName, input }, { ui: { confirm } });
+  return { root, outside, asked, call: tell('tool_call'), end: tell('tool_result') };
 }
 
 test.each([
@@ -70,4 +71,32 @@ test('reading in the project asks nobody; changes and commands run when they are
     block: true,
     reason: 'The user declined this tool action.',
   });
+});
+
+test('a file is written as a whole only by an agent that knows what the user has written there', async () => {
+  let write = () => {};
+  const { root, asked, call, end } = prepare(() => {
+    write();
+    return true;
+  });
+  const plan = { path: 'docs/plan.md', content: 'Beans' };
+  const type = (text: string) => writeFileSync(path.join(root, plan.path), text);
+  const unread = { block: true, reason: expect.stringContaining('read it again') };
+  expect(await call('write', { path: 'docs/new.md', content: '' })).toBeUndefined();
+  asked.length = 0;
+  expect(await call('write', plan)).toEqual(unread); // a conversation of yesterday goes on
+  await call('read', plan);
+  type('Peas');
+  expect(await call('write', plan)).toEqual(unread);
+  expect(asked).toEqual([]);
+
+  await call('read', plan);
+  write = () => type('Peas and leeks');
+  expect(await call('write', plan)).toEqual(unread);
+  write = () => {};
+  await call('read', plan);
+  expect(await call('write', plan)).toBeUndefined();
+  type(plan.content);
+  await end('write', plan);
+  expect(await call('write', plan)).toBeUndefined();
 });
