@@ -67,6 +67,7 @@ export function DesktopWorkspaceSwitcher(props: DesktopWorkspaceSwitcherProps): 
       >
         <div className="desktop-project-home-group">
           <DesktopMenuItem
+            key={view} // whoever goes back with a double click does not go home
             className="desktop-project-add desktop-project-home"
             icon={<ArrowLeft className="mv-directional-icon" size={15} strokeWidth={1.75} />}
             label={t(view === 'add' ? 'shell.workspaceSwitcher.projects' : 'shell.workspaceSwitcher.home')}

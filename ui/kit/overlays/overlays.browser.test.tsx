@@ -315,6 +315,31 @@ test('a double click on a button that goes away marks nothing in the text below'
   expect(String(getSelection())).toBe('something');
 });
 
+test('a double click on an item that brings others chooses none of them', async () => {
+  ignoreSecondClickBelow();
+  const onChoose = vi.fn();
+  function Projects(): ReactNode {
+    const anchorRef = useRef<HTMLParagraphElement>(null);
+    const [isAdding, setIsAdding] = useState(false);
+    return (
+      <>
+        <p ref={anchorRef}>House</p>
+        <AnchoredMenu open anchorRef={anchorRef} ariaLabel="Projects" onDismiss={vi.fn()}>
+          {isAdding && <DesktopMenuItem label="Garden" onClick={onChoose} />}
+          {!isAdding && <DesktopMenuItem label="Add" onClick={() => setIsAdding(true)} />}
+        </AnchoredMenu>
+      </>
+    );
+  }
+  render(<Projects />);
+  await userEvent.dblClick(page.getByRole('menuitem', { name: 'Add' }));
+  const garden = page.getByRole('menuitem', { name: 'Garden' });
+  await expect.element(garden).toBeVisible();
+  expect(onChoose).not.toHaveBeenCalled();
+  await garden.click();
+  expect(onChoose).toHaveBeenCalledOnce();
+});
+
 test('a menu is used with the keyboard alone', async () => {
   render(<TestMenu />);
   await press('{Tab}{Enter}');

@@ -3,10 +3,12 @@ import { OVERLAY } from './overlay-order.ts';
 
 /** They make place for something else as soon as somebody has chosen there. The home screen is one of them. */
 const CHOICE = `${OVERLAY}, [data-home-screen]`;
+const MENU_ITEM = '[role^="menuitem"]';
 
 /**
  * Whoever closes a menu or dialog with a double click means nothing below it: the second click would mark a word there,
- * and what is typed next would take its place. The same goes for a button above a text that leaves as it is pressed.
+ * and what is typed next would take its place. The same goes for a button above a text that leaves as it is pressed,
+ * and for a menu whose items then make place for others.
  */
 export function ignoreSecondClickBelow(): void {
   let choice: Element | null = null;
@@ -18,7 +20,10 @@ export function ignoreSecondClickBelow(): void {
       if (event.type !== 'mousedown') return;
       choice = target?.closest(CHOICE) ?? null;
       button = target?.closest('button') ?? null;
-    } else if (hasGone(choice) || (hasGone(button) && target?.matches(TEXT))) {
+    } else if (
+      hasGone(choice) ||
+      (hasGone(button) && (target?.matches(TEXT) || target?.closest(MENU_ITEM)))
+    ) {
       event.preventDefault();
       event.stopPropagation();
     }
