@@ -7,8 +7,8 @@ import { focusQuietly } from '../../kit/overlays/focus.ts';
  */
 export class EarlyInput {
   readonly #document: HTMLElement;
-  /** What had the focus, or where somebody has pressed since. */
-  #place: HTMLElement | PointerEvent | null = null;
+  /** What had the focus, or what somebody has pressed since. */
+  #place: HTMLElement | null = null;
   #typed = '';
   #watch: AbortController | null = null;
 
@@ -32,11 +32,9 @@ export class EarlyInput {
     const [place, typed] = [this.#place, this.#typed];
     this.forget();
     if (!place || !this.#isFocusFree()) return;
-    const field = place instanceof PointerEvent ? pressAgain(place) : place;
-    if (!field) return;
-    focusQuietly(field);
+    focusQuietly(place);
     // The editors inside hear a moment later that they may be changed.
-    if (typed !== '' && field === document.activeElement) queueMicrotask(() => write(field, typed));
+    if (typed !== '' && place === document.activeElement) queueMicrotask(() => write(place, typed));
   }
 
   forget(): void {
@@ -47,8 +45,14 @@ export class EarlyInput {
   }
 
   #press(event: PointerEvent): void {
-    this.#place = isOn(this.#document, event) ? event : null;
     this.#typed = '';
+    this.#place = null;
+    if (!isOn(this.#document, event)) return;
+    // At once, since the text may move until it takes input again, as when git adds lines above.
+    const { inert } = this.#document;
+    this.#document.inert = false;
+    this.#place = putCaret(event);
+    this.#document.inert = inert;
   }
 
   #type(event: KeyboardEvent): void {
@@ -78,7 +82,7 @@ function isOn(element: HTMLElement, { target, clientX, clientY }: PointerEvent):
 }
 
 /** Puts the caret there, and returns where it is. What lies in a text, such as a table, would need the real press. */
-function pressAgain({ clientX: x, clientY: y }: PointerEvent): HTMLElement | null {
+function putCaret({ clientX: x, clientY: y }: PointerEvent): HTMLElement | null {
   const pressed = document.elementFromPoint(x, y)?.closest<HTMLElement>('[contenteditable]');
   const view = pressed && findView(pressed);
   view?.dispatch({ selection: { anchor: view.posAtCoords({ x, y }, false) } });

@@ -404,4 +404,11 @@ test('what somebody types while git changes the files comes where they have clic
   release();
   await userEvent.keyboard('sea');
   expect(view.state.doc.toString()).toBe('one\ntwo boats sail to\nsea\nthree\n');
+  release = await session.prepareOperation();
+  await userEvent.click(view.contentDOM.querySelectorAll('.cm-line')[3]!, { force: true }); // behind “three”
+  view.dispatch({ changes: { from: 0, insert: 'zero\n' } }); // by git
+  await userEvent.keyboard(' oars');
+  release();
+  await userEvent.keyboard('men');
+  expect(view.state.doc.toString()).toBe('zero\none\ntwo boats sail to\nsea\nthree oarsmen\n');
 });
