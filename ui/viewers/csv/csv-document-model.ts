@@ -62,6 +62,8 @@ const BYTES_OF_ANY_ROW = 64;
 const REPLACEMENT = 'replacement';
 /** Of what comes back beside that. */
 const RETURN = 'return';
+/** Of what somebody has chosen between two versions. */
+const CHOICE = 'choice';
 
 /** A table that somebody edits, with its history. It writes its text only when asked for it. */
 export class CsvDocumentModel implements RetainedDocumentModel {
@@ -122,6 +124,12 @@ export class CsvDocumentModel implements RetainedDocumentModel {
   readonly replaceContent = (content: string, isWanted = false): EditorSourceSnapshot =>
     this.#replaceText(content, isWanted, REPLACEMENT);
 
+  /** For the user, whose undo takes it back. */
+  readonly chooseContent = (content: string): boolean => {
+    if (this.#isInputEnabled) this.#replaceText(content, true, CHOICE);
+    return this.#isInputEnabled;
+  };
+
   #replaceText(content: string, isWanted: boolean, kind: string): EditorSourceSnapshot {
     const { rows: old, columns: oldColumns } = this.#state;
     const delimiter = this.#findDelimiter(content);
@@ -133,7 +141,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const isSameWidth = count === oldColumns.length;
     const columns = isSameWidth ? oldColumns : [...oldColumns.slice(0, count), ...added];
     const isInPlace = !isOther && isSameWidth && old.every(({ id }, index) => rows[index]?.id === id);
-    const epoch = this.#state.epoch + (isInPlace || kind === RETURN ? 0 : 1);
+    const epoch = this.#state.epoch + (isInPlace || kind !== REPLACEMENT ? 0 : 1);
     const next = this.#describe({ ...text, rows, columns }, content, epoch);
     const isKept = ({ source, ending }: CsvModelRow, index: number): boolean => {
       const row = rows[index]!;
@@ -144,7 +152,7 @@ export class CsvDocumentModel implements RetainedDocumentModel {
     const below = new Set(isAddition ? rows.slice(old.length).map(({ source }) => source) : []);
     const staysForAll =
       !isWanted && isAddition && steps.every((step) => leavesBelow(step, old, below, delimiter));
-    if (steps.length > 0 && !staysForAll) {
+    if (kind === CHOICE || (steps.length > 0 && !staysForAll)) {
       const undone = isOther ? [] : withBase(this.#redo, this.#state);
       this.#keep(next, kind);
       this.#redo = undone;

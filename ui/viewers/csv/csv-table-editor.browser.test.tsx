@@ -281,3 +281,13 @@ test('whoever looks for what is not in the table writes on in their cell', async
   await userEvent.keyboard('Neu{Control>}f{/Control}Xaver{Escape}-Ulm');
   expect(port.readSnapshot().content).toBe('name,town\nAnna,Neu-Ulm');
 });
+
+test('of rows that git could not merge one chooses what stays, and may take that back', async () => {
+  const sides = '<<<<<<< HEAD\n2,peas\n=======\n2,beans\n>>>>>>> 1a2b3c4 (Beans)\n';
+  const port = open(`id,name\n1,roses\n${sides}3,mint\n`);
+  await userEvent.click(page.getByRole('button', { name: /^Keep/ }).nth(1));
+  expect(port.readSnapshot().content).toBe('id,name\n1,roses\n2,beans\n3,mint\n');
+  await expect.element(page.getByText('Conflict', { exact: true })).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(port.readSnapshot().content).toContain(sides);
+});

@@ -21,6 +21,7 @@ import type { DocumentNavigationPort } from '../../documents/links/document-navi
 import { useRetainedEditorScroll } from '../../documents/models/use-retained-editor-view-state.ts';
 import { useMadeFor } from '../../kit/hooks/use-made-for.ts';
 import { useStoreState } from '../../kit/hooks/use-store-state.ts';
+import { ConflictMarkerBanner } from '../conflicts/conflict-marker-banner.tsx';
 import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { useCsvFindAdapter } from './use-csv-find-adapter.ts';
 import { EDITABLE_TABLE_COLUMN_MIN_WIDTH } from '../table-kit/column-widths.ts';
@@ -33,6 +34,7 @@ import { CsvTableControls } from './csv-table-controls.tsx';
 import './csv-table-editor.css';
 import { CsvTableResizeControl } from './csv-table-resize-control.tsx';
 import { CsvViewSettings } from './csv-view-settings.tsx';
+import { stringifyDelimitedText } from './delimited-text.ts';
 import { createNumericColumns } from './numeric-columns.ts';
 import type { CsvTableExpansion } from './table-expansion.ts';
 import type { CsvTableFocusTarget } from './table-operations.ts';
@@ -118,6 +120,13 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
   function finish({ changed, focus }: CsvModelTransactionResult, isReturn = true): void {
     if (changed) reportEdit();
     if (focus) focusCell(focus, isReturn);
+  }
+
+  const mayConflict = useMemo(() => rows.some(({ source }) => source.startsWith('<<<<<<<')), [rows]);
+  function settleConflict(text: string): void {
+    if (!model.chooseContent(text)) return;
+    reportEdit();
+    scrollRef.current!.focus({ preventScroll: true }); // the button goes away
   }
 
   function onInput({ target }: FormEvent): void {
@@ -247,6 +256,12 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
       data-document-surface-ready={viewport.isMeasured || undefined}
       data-readonly={readOnly || undefined}
     >
+      {mayConflict && (
+        <ConflictMarkerBanner
+          content={stringifyDelimitedText(state)}
+          onResolve={readOnly ? undefined : settleConflict}
+        />
+      )}
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys are those of its fields */}
       <div
         ref={scrollRef}
