@@ -1,7 +1,9 @@
+import { EditorView } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
+import { TextViewCodeEditor } from '#ui/viewers/text/text-view-code-editor.tsx';
 import { TextMenu } from './text-menu.tsx';
 
 test.each([
@@ -35,4 +37,20 @@ test.each([
   await userEvent.click(items[0]!);
   expect(editText).toHaveBeenCalledExactlyOnceWith({ command: offered.split(' ')[0]?.toLowerCase() });
   expect(page.getByRole('menu').elements()).toEqual([]);
+});
+
+test('text is pasted where the right click was, and not in place of what was selected before', async () => {
+  const readPlace = () => EditorView.findFromDOM(document.querySelector('.cm-editor')!)!.state.selection.main;
+  const editText = vi.fn(readPlace);
+  render(
+    <>
+      <TextMenu desktop={{ editText }} />
+      <TextViewCodeEditor content={'bread\nmilk'} nodeName="list.txt" readOnly={false} />
+    </>,
+  );
+  await userEvent.dblClick(page.getByText('milk'), { position: { x: 15, y: 8 } });
+  expect(readPlace()).toMatchObject({ from: 6, to: 10 });
+  await userEvent.click(page.getByText('bread'), { button: 'right' });
+  await userEvent.click(page.getByText('Paste'));
+  expect(editText).toHaveReturnedWith(expect.objectContaining({ from: 5, to: 5 }));
 });
