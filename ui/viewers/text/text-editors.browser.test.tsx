@@ -126,6 +126,13 @@ test('who is typing goes on when the file gets another name, and with it another
   expect(document.view.state.doc.toString()).toBe('one two three');
 });
 
+test('keys that indent and underline elsewhere take away neither words nor the Tab key', async () => {
+  const { view } = open('', TextViewCodeEditor, 'a.py');
+  view.focus();
+  await userEvent.keyboard('one{Control>}um{/Control}{Enter}{Tab}two');
+  expect(view.state.doc.toString()).toBe('one\n    two');
+});
+
 test('whoever settles a conflict writes on where they were', async () => {
   const ConflictEditor: Editor = (props) => {
     const conflicts = useConflictBanner(true);

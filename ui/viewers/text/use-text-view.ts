@@ -63,6 +63,8 @@ function redoWithCapsLock(event: KeyboardEvent, view: EditorView): boolean {
   return true;
 }
 
+const doNothing = (): boolean => true;
+
 const textViewing: Extension = [
   EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
   // A file that holds one is no text, and could not be opened again.
@@ -75,7 +77,10 @@ const textViewing: Extension = [
   emojiDeletion,
   draggedSelection,
   pressedSpaceSelection,
-  keymap.of(historyKeymap),
+  // In other programs these keys indent and underline. Here Tab would lead out of the text from then on, and what was
+  // typed last would go.
+  Prec.high(keymap.of([{ key: 'Ctrl-m', run: doNothing }])),
+  keymap.of([{ key: 'Mod-u', run: doNothing, preventDefault: true }, ...historyKeymap]),
   Prec.high(EditorView.domEventHandlers({ keydown: redoWithCapsLock })),
   textViewViewportLayout,
 ];
