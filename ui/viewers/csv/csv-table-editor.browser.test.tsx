@@ -218,17 +218,17 @@ test('whoever takes back a new row or column writes on in the cell before it', a
 
 test('whoever moves or deletes a column while writing writes on there', async () => {
   const port = open('name,price\npeas,1\n');
-  const choose = async (column: number, item: string): Promise<void> => {
-    await page.getByRole('button', { name: `Actions for column ${column}` }).click();
+  const choose = async (item: string): Promise<void> => {
+    await userEvent.keyboard('{Shift>}{F10}{/Shift}');
     await page.getByRole('menuitem', { name: item }).click();
   };
   await userEvent.click(cell(1, 1));
   await userEvent.keyboard('{End} and');
-  await choose(1, 'Move column right');
+  await choose('Move column right');
   await userEvent.keyboard(' beans');
   expect(port.readSnapshot().content).toBe('price,name\n1,peas and beans\n');
   await userEvent.click(cell(1, 1));
-  await choose(1, 'Delete column');
+  await choose('Delete column');
   await userEvent.keyboard(' too');
   expect(port.readSnapshot().content).toBe('name\npeas and beans too\n');
 });
