@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { DocumentSessionBoundary } from '../../documents/editing/document-session-boundary.tsx';
 import { createTextStorage, openText } from '../../fixtures/open-text.ts';
@@ -27,11 +27,11 @@ async function open(content: string) {
   return { session, findEdited };
 }
 
-const press = async (text: string, options = {}) =>
-  userEvent.click(
-    page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText(text),
-    options,
-  );
+/** As long as a finger takes: the window hears a moment later that the page has the focus. */
+const press = async (text: string, delay = 50) =>
+  userEvent.click(page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText(text), {
+    delay,
+  });
 
 test('a page that a program writes in two steps can be edited as it looks after the second one', async () => {
   const content = '<!doctype html><p>Boats</p>';
@@ -55,7 +55,7 @@ test('of a page that git could not merge one chooses what stays, and goes on wri
 test('a click counts also when a program writes to the page before the button is let go', async () => {
   const { session } = await open('<!doctype html><p>Boats</p>');
   const frame = document.querySelector('iframe')!;
-  const pressed = press('Boats', { delay: 1_000 });
+  const pressed = press('Boats', 1_000);
   await expect.poll(() => document.activeElement).toBe(frame);
   session.reconcileExternalBaseline('<!doctype html><p>Boats</p><p>Oars</p>', '3');
   await pressed;
@@ -68,9 +68,7 @@ test.each(['transform: translate(50%, 50%)', 'transform: scale(1.1)', 'scale: 1.
   'a text with %s can be written on',
   async (style) => {
     await open(`<!doctype html><h1 style="${style}">Boats</h1>`);
-    await userEvent.click(
-      page.frameLocator(page.elementLocator(document.querySelector('iframe')!)).getByText('Boats'),
-    );
+    await press('Boats');
     await expect.element(page.getByRole('textbox')).toHaveValue('Boats');
   },
 );
@@ -123,8 +121,8 @@ test('whoever presses beside a button of the tools over a text writes on there',
   await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
 });
 
-test('whoever looks at another window while writing writes on in the same text', async () => {
-  await open('<!doctype html><p>Boats</p>');
+test('whoever looks at another window while writing writes on in the same text, and sees what changes there', async () => {
+  const { session } = await open('<!doctype html><p>Boats</p>');
   await press('Boats');
   await userEvent.keyboard('{End}');
   // The browser tells it so; the field stays the active one.
@@ -134,6 +132,13 @@ test('whoever looks at another window while writing writes on in the same text',
     .dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   await userEvent.keyboard(', oars');
   await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oars');
+
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  onTestFinished(() => void vi.restoreAllMocks());
+  session.reconcileExternalBaseline('<!doctype html><p>Boats, oars</p><p>Sails</p>', '3');
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+  await press('Sails');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Sails');
 });
 
 test('whoever writes while git changes the files writes on in the same text', async () => {

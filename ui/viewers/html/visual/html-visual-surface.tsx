@@ -62,7 +62,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
       const element = written.current;
       if (element && element.session !== session) return;
       const change = element && findTextChange(element.id);
-      if (element && change) return element.join(change);
+      // Who has gone to another window may be changing the page there, and looks here how it comes out.
+      if (element && change && document.hasFocus()) return element.join(change);
       written.current = null;
       if (!isMaking.current) rebuild();
     },
