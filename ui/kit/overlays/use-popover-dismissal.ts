@@ -1,6 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react';
 import { TEXT } from '../controls/stay-in-text.ts';
-import { focusQuietly, getTabbableElements, keepFocusBesideControls, watchLostFocus } from './focus.ts';
+import { focusQuietly, getTabbableElements, watchLostFocus } from './focus.ts';
 import { getMenuItems } from './menu-focus.ts';
 import { isTopmostOverlay } from './overlay-order.ts';
 
@@ -43,10 +43,7 @@ export function usePopoverDismissal({ anchorRef, overlayRef, onDismiss }: Popove
     const isOutside = (target: EventTarget | null) =>
       target instanceof Node && !overlay.contains(target) && !anchorRef.current?.contains(target);
     const handleOutside = (event: Event) => {
-      if (!isOutside(event.target) || !isTopmostOverlay(overlay)) return;
-      dismiss();
-      if (opener?.matches(TEXT) && event.type === 'pointerdown')
-        document.addEventListener('mousedown', keepFocusBesideControls, { once: true });
+      if (isOutside(event.target) && isTopmostOverlay(overlay)) dismiss();
     };
     /** A press inside a web page is heard of only there. */
     const handleLeave = () => {
