@@ -175,6 +175,19 @@ test('whoever closes tabs while writing beside them writes on there', async () =
   expect(leave).not.toHaveBeenCalled();
 });
 
+test('whoever presses beside a prompt, and types, writes nothing into the document beside it', async () => {
+  stayInText();
+  start(600);
+  await page.getByRole('button', { name: 'One' }).click();
+  const text = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => text.remove());
+  text.focus();
+  const tabContent = document.querySelector('.desktop-terminal-session-host')!;
+  await userEvent.click(tabContent, { position: { x: 300, y: 300 } });
+  await userEvent.keyboard('Who grows peas?');
+  expect(text.value).toBe('');
+});
+
 test('a tab that cannot be closed stays, and says so in the words of its user', async () => {
   const close = () => Promise.reject(new Error('Nobody answers.'));
   const { store, titles } = start(600, { ...notes, kind: 'stubborn', close });

@@ -10,6 +10,8 @@ const BUTTON =
  */
 const TOOL = `${BUTTON}:not([role], [draggable="true"]), input:is([type="checkbox"], [type="radio"])`;
 const PANE = '.desktop-editor-pane';
+/** A terminal, or a conversation with its prompt. */
+const SESSION = '.desktop-terminal-session-host';
 
 /**
  * Whoever presses a button with the mouse while writing, such as one that shows a side pane, or a place where there is
@@ -21,11 +23,13 @@ export function stayInText(): void {
     const text = document.activeElement;
     if (!(target instanceof Element) || !text?.matches(TEXT)) return;
     const tool = target.closest(TOOL);
-    const pane = target.closest(PANE);
+    const isInAnother = (place: string): boolean => target.closest(place)?.contains(text) === false;
     // They turn to another document. A menu gives the focus back.
-    if (pane && !pane.contains(text) && !tool?.ariaHasPopup) return;
+    if (isInAnother(PANE) && !tool?.ariaHasPopup) return;
     if (tool) event.preventDefault();
-    else if (getComputedStyle(target).userSelect === 'none') keepFocusBesideControls(event);
+    // Whoever presses beside the prompt of an agent, and types, must not write their question into a document.
+    else if (getComputedStyle(target).userSelect === 'none' && !isInAnother(SESSION))
+      keepFocusBesideControls(event);
   });
   writeBesidePlayers();
 }
