@@ -83,6 +83,7 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
             return true;
           },
         },
+        { key: 'Mod-u', run: () => true, preventDefault: true }, // the last words would go, for good if somebody types on
       ]),
     ),
     keymap.of([...defaultKeymap.filter(({ key }) => key !== 'Enter'), ...historyKeymap]),

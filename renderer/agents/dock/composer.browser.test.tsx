@@ -81,6 +81,13 @@ test('a file stands once where it was put, goes with its chip, and comes back wi
   expect(conversation.draftReferences()).toHaveLength(1);
 });
 
+test('the key that underlines elsewhere takes nothing away', async () => {
+  const { field, text } = open();
+  await userEvent.click(field);
+  await userEvent.keyboard('Read{Control>}u{/Control} and tell');
+  expect(text()).toBe('Read and tell');
+});
+
 test('a file moves along with the words around it', async () => {
   const { conversation, field, text, chips } = open();
   await userEvent.click(field);
