@@ -33,11 +33,11 @@ const notes: WorkbenchItemContribution = {
 };
 
 function Note({ label, isFocused, focusRequest }: WorkbenchItemPresentation & { label: string }) {
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   const takeKeys = useEffectEvent(() => isFocused && field.current?.focus());
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- these are when
   useEffect(() => void takeKeys(), [isFocused, focusRequest]);
-  return <input ref={field} aria-label={label} />;
+  return <textarea ref={field} aria-label={label} />;
 }
 
 test('a tab that can be opened again comes back with its project, unless it was closed', () => {

@@ -10,8 +10,6 @@ const BUTTON =
  */
 const TOOL = `${BUTTON}:not([role], [draggable="true"]), input:is([type="checkbox"], [type="radio"])`;
 const PANE = '.desktop-editor-pane';
-/** A terminal, or a conversation with its prompt. */
-const SESSION = '.desktop-terminal-session-host';
 
 /**
  * Whoever presses a button with the mouse while writing, such as one that shows a side pane, or a place where there is
@@ -23,15 +21,21 @@ export function stayInText(): void {
     const text = document.activeElement;
     if (!(target instanceof Element) || !text?.matches(TEXT)) return;
     const tool = target.closest(TOOL);
-    const isInAnother = (place: string): boolean => target.closest(place)?.contains(text) === false;
+    const pane = target.closest(PANE);
     // They turn to another document. A menu gives the focus back.
-    if (isInAnother(PANE) && !tool?.ariaHasPopup) return;
+    if (pane && !pane.contains(text) && !tool?.ariaHasPopup) return;
     if (tool) event.preventDefault();
-    // Whoever presses beside the prompt of an agent, and types, must not write their question into a document.
-    else if (getComputedStyle(target).userSelect === 'none' && !isInAnother(SESSION))
+    else if (getComputedStyle(target).userSelect === 'none' && !isBesideAnother(target, text))
       keepFocusBesideControls(event);
   });
   writeBesidePlayers();
+}
+
+/** Whoever presses beside the prompt of an agent, and types, must not write their question into a document. */
+function isBesideAnother(target: Element, text: Element): boolean {
+  for (let place: Element | null = target; place && !place.contains(text); place = place.parentElement)
+    if (place.querySelector(TEXT)) return true;
+  return false;
 }
 
 /** Whoever stops a recording beside the text that they write in writes on. Until then, the keys are for the player. */
