@@ -93,11 +93,12 @@ export function createChromiumRuntime({ applicationFolder }: { applicationFolder
     sharedItems?.browserBegins();
     next.onEnd(() => void (running = null));
     next.controller.on('bounds', (info) => findShown(info.id)?.boundsChanged(info));
-    followFocus(next.controller, (focused) => {
+    const stopFollowing = followFocus(next.controller, (focused) => {
       const window = focused === null ? undefined : findShown(focused);
       for (const other of windows.values()) if (other !== window) other.focusChanged(false);
       window?.focusChanged(true);
     });
+    next.onEnd(stopFollowing);
     for (const window of windows.values()) void showWindow(window, next);
   }
 

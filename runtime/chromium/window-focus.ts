@@ -1,9 +1,14 @@
 import type { BrowserWindowInfo, Controller } from './controller.ts';
 
-/** The browser's news about the keyboard come in bursts, and some are missing. */
+/** The browser's news about the keyboard come in bursts. */
 const REST_MS = 50;
+/** Some are missing: of a single window, X11 browsers never tell that its user has gone to another program. */
+const LOOK_MS = 2_000;
 
-/** Reports the browser's number of the window that has the keyboard, and null when it is none of the browser's. */
+/**
+ * Reports the browser's number of the window that has the keyboard, and null when it is none of the browser's, until the
+ * returned function is called.
+ */
 export function followFocus(controller: Controller, report: (windowId: number | null) => void): () => void {
   let last: number | null = null;
   let rest: NodeJS.Timeout | undefined;
@@ -25,5 +30,6 @@ export function followFocus(controller: Controller, report: (windowId: number | 
     lookSoon();
   });
   controller.on('bounds', lookSoon);
-  return lookSoon;
+  const timer = setInterval(lookSoon, LOOK_MS).unref();
+  return () => clearInterval(timer);
 }
