@@ -18,25 +18,34 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
   const mended: ChangeSpec[] = [];
   let caret: number | null = null;
   changes.iterChanges((from, to, _, newTo) => {
+    const [first, last] = [doc.lineAt(from), doc.lineAt(to)];
+    const text = getHiddenLineStart(startState, last);
+    const isCaret = newSelection.main.empty && newSelection.main.head === newTo;
     if (newDoc.lineAt(newTo).from === newTo) {
-      const line = doc.lineAt(to);
-      const isCaret = newSelection.main.empty && newSelection.main.head === newTo;
-      if (isCaret && to === line.from) caret = newTo + getHiddenLineStart(startState, line) - to;
+      if (isCaret && to === last.from) caret = newTo + text - to;
+      return;
+    }
+    const isAtText = from === getHiddenLineStart(startState, first);
+    const isDeleted = !isPasted && !isMoved;
+    if (isDeleted && isAtText && from < first.to && first.to < to && to <= text) {
+      // Whole lines go with their marks, and the one below them stays what it is.
+      const start = newTo - (from - first.from);
+      mended.push({ from: start, to: newTo, insert: doc.slice(last.from, to) });
+      if (isCaret) caret = start + text - last.from;
       return;
     }
     const end = isPasted ? getReplacedEnd(startState, from, to) : getJoinedEnd(startState, from, to);
     // What is dropped may stand at one of the ends.
     if (end < to) mended.push({ from: newTo, insert: doc.slice(end, to) });
     else if (end > to) mended.push({ from: changes.mapPos(to, 1), to: changes.mapPos(end, -1) });
-    const first = doc.lineAt(from);
-    const areLines = first.to < to && from === getHiddenLineStart(startState, first);
     // The marks of the first item have gone with the text.
-    if (isMoved && areLines && to === doc.lineAt(to).to) {
+    if (isMoved && isAtText && first.to < to && to === last.to) {
       mended.push({ from: newTo - (from - first.from), to: newTo });
     }
   }, true);
-  if (mended.length > 0) return [transaction, { changes: mended, sequential: true }];
-  return caret === null ? transaction : [transaction, { selection: { anchor: caret }, sequential: true }];
+  if (mended.length === 0 && caret === null) return transaction;
+  const selection = caret === null ? undefined : { anchor: caret };
+  return [transaction, { changes: mended, selection, sequential: true }];
 });
 
 function getJoinedEnd(state: EditorState, from: number, to: number): number {

@@ -1015,6 +1015,18 @@ test.each(['a ‹b **bo›ld** c', 'a **bo‹ld** b› c', 'a **b‹ ~~c~~ d› 
   },
 );
 
+test.each([
+  ['## ‹A\n\ntext\n\n### ›B', '### xB'],
+  ['- ‹one\n- two\n\n›# B', '# xB'],
+  ['text\n\n- ‹one\n- ›two', 'text\n\n- xtwo'],
+])('when whole lines of %j are cut out, the one below them stays what it is', async (marked, left) => {
+  const [before, selected, after] = marked.split(/[‹›]/) as [string, string, string];
+  const { view } = await open(`‸${before}${selected}${after}`);
+  view.dispatch({ selection: { anchor: before.length, head: before.length + selected.length } });
+  await userEvent.keyboard('{Control>}x{/Control}x');
+  expect(view.state.doc.toString()).toBe(left);
+});
+
 test('in the source, keys go on with lists and take formats away, and marks are letters', async () => {
   const editor = await open('- one‸\n- **two**');
   editor.showSource(true);
