@@ -21,17 +21,18 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
     const [first, last] = [doc.lineAt(from), doc.lineAt(to)];
     const text = getHiddenLineStart(startState, last);
     const isCaret = newSelection.main.empty && newSelection.main.head === newTo;
-    if (newDoc.lineAt(newTo).from === newTo) {
-      if (isCaret && to === last.from) caret = newTo + text - to;
-      return;
-    }
     const isAtText = from === getHiddenLineStart(startState, first);
     const isDeleted = !isPasted && !isMoved;
-    if (isDeleted && isAtText && from < first.to && first.to < to && to <= text) {
+    const isSomething = from < first.to || from === first.from;
+    if (isDeleted && isAtText && isSomething && first.to < to && to <= text) {
       // Whole lines go with their marks, and the one below them stays what it is.
       const start = newTo - (from - first.from);
       mended.push({ from: start, to: newTo, insert: doc.slice(last.from, to) });
       if (isCaret) caret = start + text - last.from;
+      return;
+    }
+    if (newDoc.lineAt(newTo).from === newTo) {
+      if (isCaret && to === last.from) caret = newTo + text - to;
       return;
     }
     const end = isPasted ? getReplacedEnd(startState, from, to) : getJoinedEnd(startState, from, to);

@@ -1019,6 +1019,9 @@ test.each([
   ['## ‹A\n\ntext\n\n### ›B', '### xB'],
   ['- ‹one\n- two\n\n›# B', '# xB'],
   ['text\n\n- ‹one\n- ›two', 'text\n\n- xtwo'],
+  ['‹text\n\n### ›B', '### xB'],
+  ['# A\n\n‹text\n\n- ›B', '# A\n\n- xB'],
+  ['text\n‹\n### ›B', 'text\n### xB'],
 ])('when whole lines of %j are cut out, the one below them stays what it is', async (marked, left) => {
   const [before, selected, after] = marked.split(/[‹›]/) as [string, string, string];
   const { view } = await open(`‸${before}${selected}${after}`);
