@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { page, userEvent, type Locator } from 'vitest/browser';
 import { render } from '#ui/fixtures/render.tsx';
 import '#ui/kit/styles/index.css';
 import { TextViewCodeEditor } from '#ui/viewers/text/text-view-code-editor.tsx';
@@ -41,16 +41,21 @@ test.each([
 
 test('text is pasted where the right click was, and not in place of what was selected before', async () => {
   const readPlace = () => EditorView.findFromDOM(document.querySelector('.cm-editor')!)!.state.selection.main;
-  const editText = vi.fn(readPlace);
+  const editText = vi.fn(() => readPlace().from);
   render(
-    <>
+    <div style={{ height: 300, display: 'flex' }}>
       <TextMenu desktop={{ editText }} />
-      <TextViewCodeEditor content={'bread\nmilk'} nodeName="list.txt" readOnly={false} />
-    </>,
+      <TextViewCodeEditor content={'bread\nmilk\ntea'} nodeName="list.txt" readOnly={false} />
+    </div>,
   );
-  await userEvent.dblClick(page.getByText('milk'), { position: { x: 15, y: 8 } });
-  expect(readPlace()).toMatchObject({ from: 6, to: 10 });
-  await userEvent.click(page.getByText('bread'), { button: 'right' });
-  await userEvent.click(page.getByText('Paste'));
-  expect(editText).toHaveReturnedWith(expect.objectContaining({ from: 5, to: 5 }));
+  const paste = async (place: Locator, position?: { x: number; y: number }) => {
+    await userEvent.dblClick(page.getByText('milk'), { position: { x: 15, y: 8 } });
+    expect(readPlace()).toMatchObject({ from: 6, to: 10 });
+    await userEvent.click(place, { button: 'right', ...(position && { position }) });
+    await userEvent.click(page.getByText('Paste'));
+  };
+  await paste(page.getByText('bread'));
+  expect(editText).toHaveLastReturnedWith(5);
+  await paste(page.getByRole('textbox'), { x: 60, y: 200 });
+  expect(editText).toHaveLastReturnedWith(14);
 });

@@ -33,8 +33,6 @@ export function TextMenu({ desktop }: TextMenuProps): ReactNode {
       const possible = findCommands(event);
       if (possible.length === 0) return;
       event.preventDefault();
-      // Tells editors where the click has put the caret. The browser does so when the menu has the focus: too late.
-      document.dispatchEvent(new Event('selectionchange'));
       setCommands(possible);
       setOpened(event);
     };

@@ -6,6 +6,7 @@ import type { AgentPromptReferenceMention } from '#shared/agents/contract/refere
 import { subscribeTypographyChanges } from '#ui/appearance/typography-changes.ts';
 import { hasFileReferenceDataTransferSource } from '#ui/explorer/tree/explorer-reference-drag.ts';
 import { keptWords } from '#ui/viewers/text/kept-words.ts';
+import { menuPlace } from '#ui/viewers/text/menu-place.ts';
 import { isPicture, type DraftReference, type PromptDraft } from '../references/prompt-draft.ts';
 import {
   addMention,
@@ -63,6 +64,7 @@ export function createPromptEditor(options: PromptEditorOptions): PromptEditor {
     EditorState.tabSize.of(2),
     dropCursor(),
     keptWords,
+    menuPlace,
     label.of([]),
     Prec.highest(
       keymap.of([

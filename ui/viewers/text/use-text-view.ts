@@ -22,6 +22,7 @@ import { useRegisterEditorFindAdapter } from '../find/editor-find-context.tsx';
 import { draggedSelection } from './dragged-selection.ts';
 import { emojiDeletion } from './emoji-deletion.ts';
 import { keptWords } from './kept-words.ts';
+import { menuPlace } from './menu-place.ts';
 import { TextViewFindAdapter } from './text-view-find-adapter.ts';
 import { noteFocusOfView, passFocusOn } from './passed-focus.ts';
 import { pressedSpaceSelection } from './pressed-space.ts';
@@ -77,6 +78,7 @@ const textViewing: Extension = [
   emojiDeletion,
   draggedSelection,
   pressedSpaceSelection,
+  menuPlace,
   // In other programs these keys indent and underline. Here Tab would lead out of the text from then on, and what was
   // typed last would go.
   Prec.high(keymap.of([{ key: 'Ctrl-m', run: doNothing }])),
