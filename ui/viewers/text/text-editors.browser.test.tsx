@@ -227,6 +227,18 @@ test('replaces what was found, and no half of a letter before it', async () => {
   expect(view.state.doc.toString()).toBe('𝗡𝗲W, too é½ rose');
 });
 
+test('a name that is replaced everywhere leaves the words that hold its letters, until asked again', async () => {
+  const { view } = open('Ines lines up. INES? Ines!');
+  view.focus();
+  await userEvent.keyboard('{Control>}h{/Control}Ines{Tab}Clara');
+  const replaceAll = page.getByRole('button', { name: 'Replace all' });
+  await replaceAll.click();
+  expect(view.state.doc.toString()).toBe('Clara lines up. INES? Clara!');
+  await expect.element(page.getByRole('status')).toHaveTextContent('1 of 2');
+  await replaceAll.click();
+  expect(view.state.doc.toString()).toBe('Clara lClara up. Clara? Clara!');
+});
+
 test('replaces the match that it shows, also when a program has added one above', async () => {
   const { view } = open('red rose\nold rose\nlast rose');
   view.focus();

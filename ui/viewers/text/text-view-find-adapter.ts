@@ -151,11 +151,16 @@ export class TextViewFindAdapter implements EditorFindAdapter {
     return this.#searchFromCaret({ reveal: true });
   }
 
-  /** One step for undo. */
+  /** One step for undo. The name “Ines” leaves “lines” marked, for who asks again. */
   replaceAll(replacement: string): EditorFindResult {
     if (!this.#view || this.#matches.length === 0 || !this.canReplace()) return this.#result();
     const { state } = this.#view;
-    const changes = state.changes(this.#matches.map(({ from, to }) => ({ from, to, insert: replacement })));
+    const hasCapitals = this.#query !== this.#query.toLowerCase();
+    const asWritten = this.#matches.filter(
+      ({ from, to }) => hasCapitals && state.sliceDoc(from, to) === this.#query,
+    );
+    const targets = asWritten.length > 0 ? asWritten : this.#matches;
+    const changes = state.changes(targets.map(({ from, to }) => ({ from, to, insert: replacement })));
     // What is typed next must not take the place of a replacement.
     const selection = { anchor: changes.mapPos(state.selection.main.to, 1) };
     this.#view.dispatch({ changes, selection, userEvent: 'input.replace.all' });
