@@ -9,6 +9,7 @@ import {
   type CreateProjectResult,
 } from '#shared/projects/project-entry-records.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
+import { selectText } from '#ui/kit/controls/field-text.ts';
 import { Field, Input } from '#ui/kit/controls/field.tsx';
 import {
   DesktopDialog,
@@ -94,6 +95,7 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
               error={refusal?.about === 'project' && explainFailure(refusal.reason, t)}
             >
               <Input
+                ref={selectText}
                 value={name}
                 maxLength={PROJECT_NAME_MAX_LENGTH}
                 autoCapitalize="off"
@@ -102,7 +104,6 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
                 spellCheck={false}
                 disabled={busy || created !== null}
                 data-desktop-dialog-initial-focus="true"
-                onFocus={({ target }) => target.select()}
                 onChange={({ target }) => {
                   setName(target.value);
                   setPrepared(null);
