@@ -369,18 +369,20 @@ test.each(['<b c.md>', "b'c.md"])('a link opens a file with the name %s', async 
 });
 
 test.each([
-  ['[[noon]] here', '[[nozon]] here'],
-  ['| a |\n|---|\n| [[noon]] |', '| a |\n|---|\n| [[noon]]z |'],
+  ['[[noon]] here\n\nLast‸', '[[nozon]] here\n\nLast'],
+  ['# Just opened\n\n[[noon]]', '# Just opened\n\n[[nozon]]'],
+  ['| a |\n|---|\n| [[noon]] |\n\nLast‸', '| a |\n|---|\n| [[noon]]z |\n\nLast'],
 ])('who presses the name of a missing document in %j writes there', async (text, written) => {
   const target = { exists: false, path: null, candidatePaths: [], unreadFolders: ['old'], name: 'noon' };
   const environment = {
     linkGraph: { revision: 1, resolveWikiLink: () => target },
     linkCommands: { openWikiLink: async () => false },
   } as never;
-  const { view } = await open(`${text}\n\nLast‸`, 900, { environment });
+  const { view } = await open(text, 900, { environment });
+  if (!text.includes('‸')) view.dispatch({ selection: { anchor: 0 }, filter: false }); // where it begins
   await userEvent.click(document.querySelector('[data-md-link-interaction]')!);
   await userEvent.keyboard('z');
-  expect(view.state.doc.toString()).toBe(`${written}\n\nLast`);
+  expect(view.state.doc.toString()).toBe(written);
 });
 
 test('a link to a heading of another document leads there as soon as that is open', async () => {

@@ -64,13 +64,15 @@ const linkClicks = ViewPlugin.define(
         const target = readLinkTarget(event);
         const isSame = press && target?.href === press.href && target.wikiTarget === press.wikiTarget;
         const { selection, doc } = view.state;
+        let before = selection;
         /** Who presses the name of a document that isn't there may want to correct it. */
         const stayInName = () => {
           const { state } = view;
-          if (state.doc === doc && state.selection.main.head === press!.caret) view.dispatch({ selection });
+          if (state.doc === doc && state.selection.eq(before)) view.dispatch({ selection });
         };
         if (!isSame || !selection.main.empty || !openLink(view, target, stayInName)) return false;
         view.dispatch({ selection: EditorSelection.cursor(press.caret) });
+        before = view.state.selection; // in a text just opened, the caret comes behind the mark of its heading
         event.preventDefault();
         return true;
       },
