@@ -275,6 +275,31 @@ test('a program that sorts the lines doubles none that was just typed', async ()
   expect(session.getState().hasReplacedText).toBe(false);
 });
 
+test.each([
+  ['a line break', 0, '\n'],
+  ['a line break and a word', 0, '\nx'],
+  ['a word after a pause', 60_000, 'x'],
+])('a program that has read the text before %s takes nothing of that back', async (_, pauseMs, typed) => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { type, answer, text, disk, read, session } = open('one\n\n\ntwo\nthree\n');
+  type('!', 3);
+  await answer();
+  vi.advanceTimersByTime(pauseMs);
+  let caret = 4;
+  for (const letter of typed) {
+    type(letter, caret);
+    caret += 1;
+    await answer();
+  }
+  disk.text = 'one!\n\n\ntwo\n3\n';
+  read();
+  await answer();
+  const both = `one!${typed}\n\n\ntwo\n3\n`;
+  expect([text(), disk.text]).toEqual([both, both]);
+  expect(session.getState().hasReplacedText).toBe(false);
+});
+
 test('a slow program takes nothing back that was saved before a slip in another line was put right', async () => {
   const { type, answer, text, disk, read, editor } = open('one\ntwo\nthree\n');
   type('four\n');

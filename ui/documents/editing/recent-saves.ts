@@ -4,6 +4,7 @@ import {
   differInLayoutOnly,
   findChangedLines,
   findTextChange,
+  findTextChanges,
 } from '#shared/files/text-changes.ts';
 
 interface Save {
@@ -75,33 +76,43 @@ export class RecentSaves {
     const sinceLastSave = now - (this.#saves.at(-1)?.savedAt ?? Number.NEGATIVE_INFINITY);
     const changes = sinceLastSave > PROGRAM_MS ? 0 : countChangedWords(stored, written);
     if (changes === 0) return stored;
+    const isTyping = Math.min(sinceLastSave, now - this.#typedAt) <= HAND_MS;
 
-    let [base, fewest] = [stored, changes + 1];
+    let [base, fewest] = [stored, changes];
     const lines = new Set(written.split('\n'));
     let unread: readonly string[] = [];
     let [earlier, needed] = [stored, changes];
+    // Where words don't tell, line breaks and spaces do.
+    const isNearer = (): boolean =>
+      needed < fewest ||
+      (needed === fewest && countChangedLetters(earlier, written) < countChangedLetters(base, written));
     for (const { undo, savedAt } of this.#saves.toReversed()) {
-      if (now - savedAt > PROGRAM_MS) {
-        if (base !== stored && needed <= fewest) return null; // an even earlier one may explain more
-        break;
-      }
       const later = earlier;
       earlier = applyTextChange(later, undo);
       unread = findMissingLines([...unread, ...findAddedLines(earlier, later)], earlier, lines);
       // With a line that only later texts have, it has read one of these.
       needed = unread.length > 0 ? Infinity : countChangedWords(earlier, written);
       if (earlier === written) needed = -1; // others may differ in no word, but in a line break
+      if (now - savedAt > PROGRAM_MS) {
+        if (base !== stored && isNearer()) return null; // an even earlier one may explain more
+        break;
+      }
       const saved = countChangedWords(earlier, stored);
-      if (saved > 0 && saved <= changes && needed < fewest) [base, fewest] = [earlier, needed];
+      const isFirst = saved > 0 && base === stored && needed === fewest;
+      if ((saved > 0 || isTyping) && saved <= changes && (isFirst || isNearer())) {
+        [base, fewest] = [earlier, needed];
+      }
     }
     // As "git stash" does, in a terminal elsewhere; other programs change something in what they have read.
     const isTakenBack = written === base && isUserElsewhere();
-    const isTyping = Math.min(sinceLastSave, now - this.#typedAt) <= HAND_MS;
     return base !== stored && (!isTyping || isTakenBack) ? null : base;
   }
 }
 
 const isUserElsewhere = (): boolean => typeof document !== 'undefined' && !document.hasFocus();
+
+const countChangedLetters = (before: string, after: string): number =>
+  findTextChanges(before, after).reduce((sum, { from, to, insert }) => sum + to - from + insert.length, 0);
 
 const findAddedLines = (before: string, after: string): readonly string[] =>
   findChangedLines(before, after).flatMap(({ added }) => added.split('\n'));
