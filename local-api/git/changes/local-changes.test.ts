@@ -152,6 +152,19 @@ test('what was put aside on several branches comes back on its own', async () =>
   expect(read('a')).toBe('of other');
 });
 
+test('what did not fit after a pull on one branch hides nothing that was put aside on another', async () => {
+  commit('a');
+  git('branch', 'other');
+  write('a', 'of main');
+  await stashAndCheckoutWorkspaceGitBranch(root, { branchName: 'other' });
+  write('a', 'of the pull');
+  git('stash', 'store', '--message', 'autostash', git('stash', 'create'));
+  git('restore', 'a');
+  git('switch', '--quiet', 'main');
+  await restoreWorkspaceGitStash(root);
+  expect(read('a')).toBe('of main');
+});
+
 test('discarding everything leaves what is staged, conflicts and other folders alone', async () => {
   commit('in/a', 'in/b', 'in/conflict', 'out');
   git('switch', '--quiet', '-c', 'other');

@@ -8,13 +8,16 @@ export async function findStashEntry(rootPath: string, message: string): Promise
   return entry?.split(' ')[0] ?? null;
 }
 
-/** The newest entry. If it was made on another branch, that of this one goes first. */
+export const LEFT_BY_PULL = 'MarroVek: did not fit after a pull';
+
+/** The newest entry. If it was made on another branch, or is left from a pull on any, that of this one goes first. */
 export async function findEntryToRestore(rootPath: string): Promise<string | null> {
   const branch = await askGit(rootPath, ['branch', '--show-current']);
   const entries = (await askGit(rootPath, ['stash', 'list', '--format=%H %gs'])).split('\n');
   const branchOf = (entry = '') => /^\S+ (?:WIP on|On) ([^:]+): /.exec(entry)?.[1]; // in every language
   const [newest] = entries;
-  const ownEntry = branchOf(newest) && entries.find((entry) => branchOf(entry) === branch);
+  const isLeftByPull = ['autostash', LEFT_BY_PULL].some((message) => newest?.endsWith(` ${message}`));
+  const ownEntry = (branchOf(newest) || isLeftByPull) && entries.find((entry) => branchOf(entry) === branch);
   return (ownEntry || newest)?.split(' ')[0] || null;
 }
 
