@@ -369,7 +369,7 @@ test('a picture takes the place of no words', () => {
   paste(picture);
   expect(view.state.doc.toString()).toBe('one two');
   const words = new DataTransfer();
-  words.setData('text/plain', 'three');
+  words.setData('text/plain', '\uFFFCthree\uFFFC'); // with the middle button, hidden marks come so
   paste(words);
   expect(view.state.doc.toString()).toBe('three two');
 });

@@ -68,8 +68,9 @@ const doNothing = (): boolean => true;
 
 const textViewing: Extension = [
   EditorView.domEventHandlers({ dragover: refuseFiles, drop: refuseFiles }),
-  // A file that holds one is no text, and could not be opened again.
-  EditorView.clipboardInputFilter.of((text) => text.replaceAll('\0', '')),
+  // A file with a zero is no text, and could not be opened again. The other stands for hidden marks, where the middle
+  // button pastes them.
+  EditorView.clipboardInputFilter.of((text) => text.replace(/[\0\ufffc]/g, '')),
   keptWords,
   EditorView.editorAttributes.of({ 'data-mv-selection-renderer': 'drawn' }),
   EditorView.contentAttributes.of({ tabindex: '0' }), // the keyboard scrolls also what it can't edit
