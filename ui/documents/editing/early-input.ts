@@ -1,4 +1,4 @@
-import { EditorView } from '@codemirror/view';
+import { EditorView, runScopeHandlers } from '@codemirror/view';
 import { focusQuietly } from '../../kit/overlays/focus.ts';
 
 /**
@@ -57,6 +57,12 @@ export class EarlyInput {
 
   #type(event: KeyboardEvent): void {
     if (!this.#place || !this.#isFocusFree()) return;
+    // As for a press: whoever clicks into a line goes to its end, and types there.
+    if (this.#typed === '' && !event.altKey && /^(Home|End|Arrow.*)$/.test(event.key)) {
+      const view = findView(this.#place);
+      if (view && runScopeHandlers(view, event, 'editor')) event.preventDefault();
+      return;
+    }
     const isShortcut = event.ctrlKey || event.metaKey || event.altKey;
     if (isShortcut && !event.getModifierState('AltGraph')) return;
     if (event.key === 'Backspace') this.#typed = this.#typed.slice(0, -1);

@@ -430,4 +430,13 @@ test('what somebody types while git changes the files comes where they have clic
   release();
   await userEvent.keyboard('men');
   expect(view.state.doc.toString()).toBe('zero\none\ntwo boats sail to\nsea\nthree oarsmen\n');
+  release = await session.prepareOperation();
+  await userEvent.click(view.contentDOM.querySelectorAll('.cm-line')[2]!, {
+    force: true,
+    position: { x: 9, y: 9 },
+  });
+  await userEvent.keyboard('{End} the');
+  release();
+  await userEvent.keyboard(' open');
+  expect(view.state.doc.line(3).text).toBe('two boats sail to the open');
 });
