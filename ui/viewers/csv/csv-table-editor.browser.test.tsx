@@ -275,12 +275,15 @@ test('whoever has found a row, and writes in another cell of it, stays there whe
   expect(port.readSnapshot().content).toBe('name,mail,phone\nAnna,,\nCarla,c@x.org,0731');
 });
 
-test('whoever looks for what is not in the table writes on in their cell', async () => {
-  const port = open('name,town\nAnna,');
-  await userEvent.click(cell(2, 2));
-  await userEvent.keyboard('Neu{Control>}f{/Control}Xaver{Escape}-Ulm');
-  expect(port.readSnapshot().content).toBe('name,town\nAnna,Neu-Ulm');
-});
+test.each(['f', 'h'])(
+  'whoever looks with Ctrl+%s for what is not in the table writes on in their cell',
+  async (key) => {
+    const port = open('name,town\nAnna,');
+    await userEvent.click(cell(2, 2));
+    await userEvent.keyboard(`Neu{Control>}${key}{/Control}Xaver{Escape}-Ulm`);
+    expect(port.readSnapshot().content).toBe('name,town\nAnna,Neu-Ulm');
+  },
+);
 
 test('of rows that git could not merge one chooses what stays, and may take that back', async () => {
   const sides = '<<<<<<< HEAD\n2,peas\n=======\n2,beans\n>>>>>>> 1a2b3c4 (Beans)\n';

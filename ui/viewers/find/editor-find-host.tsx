@@ -70,13 +70,13 @@ export function EditorFindHost({
   const openWithKey = useCallback(
     (press: KeyPress): boolean => {
       const isFind = (press.ctrlKey || press.metaKey) && press.key.toLowerCase() === 'f';
-      const isReplace = isReplaceShortcut(press) && adapter?.canReplace?.() === true;
+      const isReplace = isReplaceShortcut(press); // where nothing can be replaced, one can still look for it
       if (!isFind && !isReplace) return false;
       if (isReplace) setReplacing(true);
       show();
       return true;
     },
-    [adapter, show],
+    [show],
   );
 
   useEffect(() => adapter?.subscribe?.(setResult), [adapter]);
