@@ -97,10 +97,19 @@ function putCaret({ clientX: x, clientY: y }: PointerEvent): HTMLElement | null 
 
 function write(field: HTMLElement, text: string): void {
   const view = findView(field);
-  if (view)
-    view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true });
-  else if (field.isContentEditable || field.matches('textarea, input'))
+  if (view) {
+    for (const part of text.split(/(\n)/)) {
+      if (part === '\n' && pressEnter(view)) continue;
+      view.dispatch(view.state.replaceSelection(part), { userEvent: 'input.type', scrollIntoView: true });
+    }
+  } else if (field.isContentEditable || field.matches('textarea, input')) {
     document.execCommand('insertText', false, text);
+  }
+}
+
+/** In a list, it also begins the next item. */
+function pressEnter(view: EditorView): boolean {
+  return runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor');
 }
 
 /** Fields inside a text, such as the cells of a table, are none themselves. */

@@ -400,13 +400,13 @@ test('a hand that moves fast drags what was selected', () => {
 });
 
 test('what somebody types while git changes the files comes where they have clicked, and goes on there', async () => {
-  const storage = createTextStorage('one\ntwo\nthree\n', async () => ({ ok: true, version: '2' }));
-  const { document: opened, session } = await openText(storage, 'a.ts');
+  const storage = createTextStorage('one\n  two\nthree\n', async () => ({ ok: true, version: '2' }));
+  const { document: opened, session } = await openText(storage, 'a.txt');
   render(
     <div style={{ display: 'flex', width: 700, height: 400 }}>
       <DocumentSessionBoundary document={opened} saveMode="auto">
-        <EditorFindHost documentId="a.ts">
-          <TextViewCodeEditor content={'one\ntwo\nthree\n'} nodeName="a.ts" readOnly={false} />
+        <EditorFindHost documentId="a.txt">
+          <TextViewCodeEditor content={'one\n  two\nthree\n'} nodeName="a.txt" readOnly={false} />
         </EditorFindHost>
       </DocumentSessionBoundary>
     </div>,
@@ -422,14 +422,14 @@ test('what somebody types while git changes the files comes where they have clic
   await userEvent.keyboard(' to{Enter}');
   release();
   await userEvent.keyboard('sea');
-  expect(view.state.doc.toString()).toBe('one\ntwo boats sail to\nsea\nthree\n');
+  expect(view.state.doc.toString()).toBe('one\n  two boats sail to\n  sea\nthree\n');
   release = await session.prepareOperation();
   await userEvent.click(view.contentDOM.querySelectorAll('.cm-line')[3]!, { force: true }); // behind “three”
   view.dispatch({ changes: { from: 0, insert: 'zero\n' } }); // by git
   await userEvent.keyboard(' oars');
   release();
   await userEvent.keyboard('men');
-  expect(view.state.doc.toString()).toBe('zero\none\ntwo boats sail to\nsea\nthree oarsmen\n');
+  expect(view.state.doc.toString()).toBe('zero\none\n  two boats sail to\n  sea\nthree oarsmen\n');
   release = await session.prepareOperation();
   await userEvent.click(view.contentDOM.querySelectorAll('.cm-line')[2]!, {
     force: true,
@@ -438,5 +438,5 @@ test('what somebody types while git changes the files comes where they have clic
   await userEvent.keyboard('{End} the');
   release();
   await userEvent.keyboard(' open');
-  expect(view.state.doc.line(3).text).toBe('two boats sail to the open');
+  expect(view.state.doc.line(3).text).toBe('  two boats sail to the open');
 });
