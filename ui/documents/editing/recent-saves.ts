@@ -97,6 +97,7 @@ export class RecentSaves {
         if (base !== stored && isNearer()) return null; // an even earlier one may explain more
         break;
       }
+      // Whoever has stopped typing gets to choose between two texts, but not for the sake of a few spaces.
       const saved = countChangedWords(earlier, stored);
       const isFirst = saved > 0 && base === stored && needed === fewest;
       if ((saved > 0 || isTyping) && saved <= changes && (isFirst || isNearer())) {

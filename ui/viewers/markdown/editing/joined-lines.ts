@@ -23,8 +23,8 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
     const isCaret = newSelection.main.empty && newSelection.main.head === newTo;
     const isAtText = from === getHiddenLineStart(startState, first);
     const isDeleted = !isPasted && !isMoved;
-    const isSomething = from < first.to || from === first.from;
-    if (isDeleted && isAtText && isSomething && first.to < to && to <= text) {
+    const isEmptyItem = first.from < from && from === first.to; // it takes in the text below
+    if (isDeleted && isAtText && !isEmptyItem && first.to < to && to <= text) {
       // Whole lines go with their marks, and the one below them stays what it is.
       const start = newTo - (from - first.from);
       mended.push({ from: start, to: newTo, insert: doc.slice(last.from, to) });
