@@ -6,7 +6,7 @@ import { changeGit } from '../change-git.ts';
 import { readGitOperationKind } from '../unfinished/git-operation.ts';
 import type { GitRepository } from '../repository-identity.ts';
 import { popStash, pushStash, storeStash } from './stash-changes.ts';
-import { dropStash, LEFT_BY_PULL } from './stash-entries.ts';
+import { dropStash } from './stash-entries.ts';
 
 /**
  * Uncommitted text that is in the way of a pull lies in the stash meanwhile, where people find it too. Whatever cuts
@@ -54,8 +54,9 @@ async function bringBack(repository: GitRepository, id: string): Promise<boolean
   if (fits === null) return false; // somebody else holds the repository: the next look brings it back
   if (fits) return true;
   // It stays under another name, or the next pull would try again.
+  const message = 'MarroVek: did not fit after a pull';
   const parents = (await askGit(topLevel, ['rev-parse', `${id}^@`])).split('\n');
-  await storeStash(topLevel, `${id}^{tree}`, parents, LEFT_BY_PULL);
+  await storeStash(topLevel, `${id}^{tree}`, parents, message);
   await dropStash(topLevel, id);
   return false;
 }

@@ -8,17 +8,13 @@ export async function findStashEntry(rootPath: string, message: string): Promise
   return entry?.split(' ')[0] ?? null;
 }
 
-export const LEFT_BY_PULL = 'MarroVek: did not fit after a pull';
-
-/** The newest entry. If it was made on another branch, or is left from a pull on any, that of this one goes first. */
+/** The newest entry of this branch, or else of all. What a pull has left is of none, and was already tried there. */
 export async function findEntryToRestore(rootPath: string): Promise<string | null> {
   const branch = await askGit(rootPath, ['branch', '--show-current']);
   const entries = (await askGit(rootPath, ['stash', 'list', '--format=%H %gs'])).split('\n');
-  const branchOf = (entry = '') => /^\S+ (?:WIP on|On) ([^:]+): /.exec(entry)?.[1]; // in every language
-  const [newest] = entries;
-  const isLeftByPull = ['autostash', LEFT_BY_PULL].some((message) => newest?.endsWith(` ${message}`));
-  const ownEntry = (branchOf(newest) || isLeftByPull) && entries.find((entry) => branchOf(entry) === branch);
-  return (ownEntry || newest)?.split(' ')[0] || null;
+  const branchOf = (entry: string) => /^\S+ (?:WIP on|On) ([^:]+): /.exec(entry)?.[1]; // in every language
+  const entry = entries.find((one) => branchOf(one) === branch) ?? entries[0];
+  return entry?.split(' ')[0] || null;
 }
 
 /** Entries are numbered, and another worktree or a terminal may have added one. */
