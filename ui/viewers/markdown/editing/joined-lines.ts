@@ -2,6 +2,7 @@ import { EditorState, Prec, type ChangeSpec, type Extension } from '@codemirror/
 import type { EditorView } from '@codemirror/view';
 import { beforeWriting } from '../blocks/before-writing.ts';
 import { getHiddenLineStart } from '../live-preview/visible-carets.ts';
+import { isOrdered, readListPrefix } from './line-shapes.ts';
 
 /*
  * A selection may end where a line begins. To the eye that line has no part in it, and its marks are hidden: within a line
@@ -27,8 +28,10 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
     if (isDeleted && isAtText && !isEmptyItem && first.to < to && to <= text) {
       // Whole lines go with their marks, and the one below them stays what it is.
       const start = newTo - (from - first.from);
-      mended.push({ from: start, to: newTo, insert: doc.slice(last.from, to) });
-      if (isCaret) caret = start + text - last.from;
+      const marks = doc.sliceString(last.from, text);
+      const kept = from < first.to ? takePlaceOf(first.text, marks) : marks;
+      mended.push({ from: start, to: newTo + (text - to), insert: kept });
+      if (isCaret) caret = start + kept.length;
       return;
     }
     if (newDoc.lineAt(newTo).from === newTo) {
@@ -48,6 +51,17 @@ const joinedLines = EditorState.transactionFilter.of((transaction) => {
   const selection = caret === null ? undefined : { anchor: caret };
   return [transaction, { changes: mended, selection, sequential: true }];
 });
+
+/** An item that stayed further in, with nothing above it, would be code, and a list would begin with its second number. */
+function takePlaceOf(line: string, marks: string): string {
+  const item = readListPrefix(marks);
+  const [indentation] = /^\s*/.exec(line)!;
+  if (!item || item.indentation.length < indentation.length) return marks;
+  const { marker = '' } = readListPrefix(line) ?? {};
+  const isNumbered = isOrdered(marker) && isOrdered(item.marker);
+  const rest = marks.slice(item.indentation.length + item.marker.length);
+  return indentation + (isNumbered ? marker : item.marker) + rest;
+}
 
 function getJoinedEnd(state: EditorState, from: number, to: number): number {
   const line = state.doc.lineAt(to);

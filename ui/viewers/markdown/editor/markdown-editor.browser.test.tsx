@@ -1024,6 +1024,9 @@ test.each([
   ['‹text\n\n### ›B', '### xB'],
   ['# A\n\n‹text\n\n- ›B', '# A\n\n- xB'],
   ['text\n‹\n### ›B', 'text\n### xB'],
+  ['- ‹one\n›\t- two\n\t- three', '- xtwo\n\t- three'], // without the first, the others would be code
+  ['- one\n‹\n›  - two', '- one\n  - xtwo'],
+  ['1. ‹one\n›2. two', '1. xtwo'],
 ])('when whole lines of %j are cut out, the one below them stays what it is', async (marked, left) => {
   const [before, selected, after] = marked.split(/[‹›]/) as [string, string, string];
   const { view } = await open(`‸${before}${selected}${after}`);
