@@ -58,7 +58,8 @@ function completeFence(
   const next = line.number < doc.lines ? doc.line(line.number + 1) : null;
   const block = readBlockAround(fence, before, oldLine);
   if (!block) {
-    const isBeforeText = next !== null && next.text.trim() !== '';
+    // A block right below would lose its opening fence to this one; other text may be meant to come into it.
+    const isBeforeText = next !== null && next.text.trim() !== '' && !opensBlock(fence, before, next.number);
     // Where another kind of block holds the line, a fence means nothing.
     if (!isFence || isBeforeText || isInSourceBlock(before, oldLine.to)) return null;
     return { changes: { from: line.to, insert: `\n${closeFence(line.text)}` } };
@@ -136,6 +137,9 @@ function readBlockAround(
     closingLine: isClosed ? state.doc.lineAt(node.to).number : null,
   };
 }
+
+const opensBlock = (fence: Fence, state: EditorState, lineNumber: number): boolean =>
+  readBlockAround(fence, state, state.doc.line(lineNumber))?.openingLine === lineNumber;
 
 /** The same fence, below what stands before it. */
 function closeFence(opening: string): string {

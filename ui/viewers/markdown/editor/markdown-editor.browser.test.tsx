@@ -534,6 +534,7 @@ test('Backspace that is held to erase a line stops at the table above', async ()
 test.each([
   ['a\n‸\n```\nb\n```', '{Delete}z', 'a\nz‸\n```\nb\n```'],
   ['‸\n\na', '```{Enter}b{ArrowDown}z', '```\nb\n```\nz‸\na'],
+  ['‸\n```\na\n```\nb', '```{Enter}c{Enter}```', '```\nc\n```‸\n```\na\n```\nb'],
   ['‸', '$${Enter}b{ArrowDown}z', '$$\nb\n$$\nz‸'],
   ['1. a\n2. b‸\n3. c', '{Enter}{Enter}z', '1. a\n2. b\n\nz‸\n\n3. c'],
   ['a [b c](d.md)‸', '{Control>}{Backspace}{Backspace}{/Control}', 'a ‸'],
