@@ -18,7 +18,6 @@ import {
 } from '#shared/agents/models/model-connections.ts';
 import { Button, IconButton } from '#ui/kit/controls/button.tsx';
 import { SegmentedControl } from '#ui/kit/controls/choice.tsx';
-import { selectText } from '#ui/kit/controls/field-text.ts';
 import { Field, Input, Select } from '#ui/kit/controls/field.tsx';
 import { isInOpenList } from '#ui/kit/overlays/overlay-order.ts';
 import { SettingsPage, SettingsSwitchRow } from '../../settings/settings-parts.tsx';
@@ -241,6 +240,10 @@ function useEscape(onEscape: () => void): void {
     window.addEventListener('keydown', leave, options);
     return () => window.removeEventListener('keydown', leave, options);
   }, []);
+}
+
+function selectText(input: HTMLInputElement | null): void {
+  input?.select();
 }
 
 function presetOf(driver: ModelConnectionDriver): ModelConnectionCandidate {

@@ -9,7 +9,6 @@ import {
   type CreateProjectResult,
 } from '#shared/projects/project-entry-records.ts';
 import { Button } from '#ui/kit/controls/button.tsx';
-import { selectText } from '#ui/kit/controls/field-text.ts';
 import { Field, Input } from '#ui/kit/controls/field.tsx';
 import {
   DesktopDialog,
@@ -95,7 +94,6 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
               error={refusal?.about === 'project' && explainFailure(refusal.reason, t)}
             >
               <Input
-                ref={selectText}
                 value={name}
                 maxLength={PROJECT_NAME_MAX_LENGTH}
                 autoCapitalize="off"
@@ -104,6 +102,7 @@ export function CreateProjectDialog({ locations, onClose, onSubmit }: CreateProj
                 spellCheck={false}
                 disabled={busy || created !== null}
                 data-desktop-dialog-initial-focus="true"
+                onFocus={({ target }) => target.select()}
                 onChange={({ target }) => {
                   setName(target.value);
                   setPrepared(null);

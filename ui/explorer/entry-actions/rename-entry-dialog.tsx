@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { useLocalization } from '#localization/localization-provider.tsx';
-import { selectText } from '../../kit/controls/field-text.ts';
 import { Field, Input, Select } from '../../kit/controls/field.tsx';
 import { FileGlyphIcon } from '../../kit/file-icons/file-icons.tsx';
 import { describeEntryNameError } from '../workspace/entry-names.ts';
@@ -39,13 +38,13 @@ export function RenameEntryDialog(props: NodeActionPopoverProps): ReactNode {
     >
       <Field label={t('workspace.node.name')} error={error !== null && describeEntryNameError(error, t)}>
         <Input
-          ref={renameFocus === 'name' ? selectText : undefined}
           value={renameNameValue}
           dir="auto"
           autoComplete="off"
           spellCheck={false}
           disabled={isBusy}
           data-desktop-dialog-initial-focus={renameFocus === 'name'}
+          onFocus={({ target }) => target.select()}
           onChange={({ target }) => change({ renameNameValue: target.value })}
         />
       </Field>

@@ -10,11 +10,6 @@ interface ChangeableField {
   setSelectionRange(from: number, to: number): void;
 }
 
-/** As the `ref` of a field: the first letter replaces the text that is proposed. Who comes back to it writes on. */
-export function selectText(field: HTMLInputElement | null): void {
-  field?.select();
-}
-
 /** Changes only what differs, so that the caret stays at its letter. */
 export function showFieldText(field: HTMLTextAreaElement, text: string): void {
   const change = findTextChange(field.value, toFieldText(text));
