@@ -209,7 +209,7 @@ test('whoever closes while another program’s text stands in the place of their
   await keepOpen.waitFor();
   const isWhole = () => box.evaluate(() => document.documentElement.scrollHeight <= innerHeight);
   await until(isWhole);
-  await keepOpen.click();
+  void keepOpen.click().catch(() => {}); // the box goes in the middle of it
   await until(() => findBox() === undefined); // until then the window takes no input
   await page.getByRole('button', { name: 'Bring back my text' }).click();
   await until(() => read('letter.txt').includes('My 0 A rose'));
