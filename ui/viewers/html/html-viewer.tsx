@@ -2,9 +2,9 @@ import { useLayoutEffect, useState, useSyncExternalStore, type ReactNode } from 
 import { useLocalization } from '#localization/localization-provider.tsx';
 import type { TextViewDocumentModel } from '../../documents/models/text-view-document-model.ts';
 import { hasConflictMarkers } from '../conflicts/conflict-markers.ts';
-import { ConflictsOf, useConflictBanner } from '../conflicts/use-conflict-banner.tsx';
+import { ConflictsOf } from '../conflicts/use-conflict-banner.tsx';
+import { SourceEditor } from '../text/source-editor.tsx';
 import { TextEditorFrame, type TextEditorControls } from '../text/text-editor-frame.tsx';
-import { TextViewCodeEditor } from '../text/text-view-code-editor.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 import './html-viewer.css';
 import { HtmlPreviewFrame, type HtmlPreviewFrameProps } from './preview/html-preview-frame.tsx';
@@ -16,7 +16,6 @@ import { HtmlVisualSurface } from './visual/html-visual-surface.tsx';
 export default function HtmlViewer(context: PresetViewerRenderContext): ReactNode {
   const { document, content, canEdit, hideSourceView } = context;
   const { t } = useLocalization();
-  const conflicts = useConflictBanner(canEdit);
   return (
     <TextEditorFrame
       documentId={document.path}
@@ -33,20 +32,7 @@ export default function HtmlViewer(context: PresetViewerRenderContext): ReactNod
       sourceSnapshotMode
       renderLive={(text, controls) => <Page {...context} content={text} controls={controls} />}
       renderSource={(text, controls) => (
-        <>
-          {conflicts.draw(text)}
-          <TextViewCodeEditor
-            content={text}
-            nodeName={document.name}
-            language="html"
-            readOnly={!controls.canEdit}
-            onSourceRevisionChange={controls.onSourceRevisionChange}
-            onSnapshotPortChange={(port) => {
-              controls.onSnapshotPortChange(port);
-              conflicts.follow(port);
-            }}
-          />
-        </>
+        <SourceEditor content={text} nodeName={document.name} language="html" controls={controls} />
       )}
     />
   );

@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { layOutOneLineJson } from './format-json.ts';
-import { TextEditorFrame, type TextEditorControls } from './text-editor-frame.tsx';
-import { TextViewCodeEditor } from './text-view-code-editor.tsx';
-import { useConflictBanner } from '../conflicts/use-conflict-banner.tsx';
+import { SourceEditor } from './source-editor.tsx';
+import { TextEditorFrame } from './text-editor-frame.tsx';
 import type { PresetViewerRenderContext } from '../viewer-contract.ts';
 
 /** Edits a text that has no other form than its source. */
@@ -12,26 +11,7 @@ export default function TextFileViewer({
   content,
   canEdit,
 }: PresetViewerRenderContext): ReactNode {
-  const conflicts = useConflictBanner(canEdit);
   const isProse = ['plain-text', 'markdown-editor'].includes(format.defaultViewer);
-  const render = (text: string, controls: TextEditorControls): ReactNode => (
-    <>
-      {conflicts.draw(text)}
-      <TextViewCodeEditor
-        content={text}
-        nodeName={document.name}
-        language={format.monacoLanguage ?? null}
-        isProse={isProse}
-        layout={format.id === 'json' ? layOutOneLineJson : undefined}
-        readOnly={!controls.canEdit}
-        onSourceRevisionChange={controls.onSourceRevisionChange}
-        onSnapshotPortChange={(port) => {
-          controls.onSnapshotPortChange(port);
-          conflicts.follow(port);
-        }}
-      />
-    </>
-  );
   return (
     <TextEditorFrame
       documentId={document.path}
@@ -43,7 +23,16 @@ export default function TextFileViewer({
       hideSourceView // the text is its own source
       liveScrollOwner="viewer"
       sourceSnapshotMode
-      renderLive={render}
+      renderLive={(text, controls) => (
+        <SourceEditor
+          content={text}
+          nodeName={document.name}
+          language={format.monacoLanguage ?? null}
+          isProse={isProse}
+          layout={format.id === 'json' ? layOutOneLineJson : undefined}
+          controls={controls}
+        />
+      )}
     />
   );
 }
