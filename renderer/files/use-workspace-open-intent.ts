@@ -49,7 +49,8 @@ export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): voi
     }
     let isAbandoned = false;
     resolveWorkspaceOpenTarget(dataPort, folders, intent).then(
-      (node) => isAbandoned || finish(intent, node),
+      // Whoever has opened a document meanwhile stays there.
+      (node) => isAbandoned || finish(intent, keepsEditors(intent) ? null : node),
       (error: unknown) => isAbandoned || fail(intent, error),
     );
     return () => void (isAbandoned = true);
