@@ -1,7 +1,8 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { appendFileSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { replaceFile } from './replace-file.ts';
 
@@ -35,5 +36,23 @@ test.runIf(process.platform === 'linux')(
       });
     await Promise.all([replace('new'), replace('new')]);
     expect(found).toEqual(['old', 'new']);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a drive that knows its files by their names alone takes a save, too',
+  async ({ skip }) => {
+    const [drive, cloud, cache] = [makeTestFolder(), makeTestFolder(), makeTestFolder()];
+    const options = ['--daemon', '--vfs-cache-mode=writes', `--cache-dir=${cache}`];
+    const mounting = spawnSync('rclone', ['mount', ...options, cloud, drive]);
+    skip(mounting.status !== 0, 'no program is installed that shows such a drive');
+    onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
+    const file = path.join(drive, 'plan.txt');
+    writeFileSync(file, 'old');
+    await replaceFile(file, Buffer.from('old and new'), 0o644, {
+      notices: 'moves and writes',
+      beforeReplacing: async () => void readFileSync(file),
+    });
+    expect(readFileSync(file, 'utf8')).toBe('old and new');
   },
 );

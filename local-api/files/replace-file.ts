@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { open, readlink, realpath, rename, type FileHandle } from 'node:fs/promises';
+import { open, readlink, realpath, rename, statfs, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { takeAttributes } from './file-attributes.ts';
 import { getFileMark, type FileMark } from './file-mark.ts';
@@ -50,7 +50,8 @@ export async function replaceFile(
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps, opening);
       const old = await opening;
-      const before = steps.notices === 'moves and writes' && old ? await old.stat({ bigint: true }) : null;
+      const isKept = old && (await keepsReplacedFiles(filePath));
+      const before = steps.notices === 'moves and writes' && isKept ? await old.stat({ bigint: true }) : null;
       const replace = async () => {
         await steps.beforeReplacing?.();
         const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
@@ -72,13 +73,21 @@ export async function replaceFile(
         await rename(temporary, filePath);
         if (found) await steps.afterReplacing?.(found, content);
       }
-      if (old) await steps.afterReplacing?.(old, putBack);
+      if (isKept) await steps.afterReplacing?.(old, putBack);
       if (putBack) throw versionConflict();
       return mark;
     } finally {
       void (await opening)?.close().catch(() => {}); // nobody waits for it
     }
   });
+}
+
+/** How Linux calls a drive that a program shows, as those in a cloud. */
+const SHOWN_BY_PROGRAM = 0x65735546;
+
+/** Such a program may know a file by its name alone: whoever has the old one open then reads and writes the new one. */
+async function keepsReplacedFiles(filePath: string): Promise<boolean> {
+  return (await statfs(path.dirname(filePath))).type !== SHOWN_BY_PROGRAM;
 }
 
 /** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */
