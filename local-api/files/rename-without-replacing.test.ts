@@ -1,6 +1,7 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { makeTestFolder } from '../test-folder.ts';
 import { renameOntoClaim, renameWithoutReplacing } from './rename-without-replacing.ts';
 
@@ -52,3 +53,15 @@ describe.each([renameWithoutReplacing, renameOntoClaim])('%o', (rename) => {
     expect((await readdir(root)).filter((name) => name.startsWith('from-'))).toHaveLength(19);
   });
 });
+
+test.runIf(process.platform === 'linux')(
+  'a folder gets a new name also on a drive that renames none onto another',
+  async ({ skip }) => {
+    const [drive, cache] = [makeTestFolder(), makeTestFolder()];
+    const mounting = spawnSync('rclone', ['mount', '--daemon', `--cache-dir=${cache}`, root, drive]);
+    skip(mounting.status !== 0, 'no program is installed that shows such a drive');
+    onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
+    await renameWithoutReplacing(path.join(drive, 'folder'), path.join(drive, 'renamed'));
+    expect(await readdir(drive)).toEqual(['file', 'renamed']);
+  },
+);

@@ -22,8 +22,8 @@ export async function renameOntoClaim(from: string, to: string): Promise<void> {
   await access(path.dirname(from), constants.W_OK); // else others would see the empty file, and might write into it
   await (isFolder ? mkdir(to) : writeFile(to, '', { flag: 'wx' }));
   try {
-    // Windows renames no folder onto another, not even onto an empty one.
-    if (isFolder && process.platform === 'win32') await rmdir(to);
+    // Windows and many a drive in a cloud rename no folder onto another, not even onto an empty one.
+    if (isFolder) await rmdir(to);
     await rename(from, to);
   } catch (error) {
     await (isFolder ? rmdir(to) : removeEmptyFile(to)).catch(() => {});
