@@ -418,6 +418,19 @@ test('what somebody saves while a program is at work stays when that puts an old
   expect([text(), disk.text]).toEqual(['one\ntwo three ', 'one\ntwo three ']);
 });
 
+test('whoever writes on in a line that the hooks of a commit format has it once, with all of their words', async () => {
+  const { type, answer, text, disk, read, session } = open('one\n\nend\n');
+  type('*two*', 4);
+  await answer();
+  session.setOnHold(true);
+  type(' three', 9);
+  disk.text = 'one\n_two_\nend\n';
+  session.setOnHold(false);
+  read();
+  for (let round = 0; round < 2; round += 1) await answer();
+  expect([text(), disk.text]).toEqual(Array(2).fill('one\n_two_ three\nend\n'));
+});
+
 test('what somebody saves while a program has put a part of the text away stays when that comes back', async () => {
   const { type, answer, text, disk, read, session } = open('one\n');
   type('two three four\n');

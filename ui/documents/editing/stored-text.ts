@@ -71,8 +71,9 @@ export class StoredText {
     this.#recentSaves.noteTyping();
   }
 
-  /** A program works on the file until this is called again. */
+  /** A program works on the file until this is called again. It begins with all that is saved by now. */
   noteProgram(isAtWork: boolean): void {
+    if (isAtWork) this.#recentSaves.forget();
     this.#recentSaves.stopTime(isAtWork);
   }
 
