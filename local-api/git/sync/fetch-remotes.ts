@@ -33,7 +33,9 @@ export async function fetchWorkspaceGit(
 export async function fetchRemote(
   rootPath: string,
   name: string,
-  exchange: Parameters<typeof exchangeWithRemote>[2],
+  exchange: Parameters<typeof exchangeWithRemote>[2] = {},
 ): Promise<void> {
-  await exchangeWithRemote(rootPath, ['fetch', '--prune', name], exchange);
+  // Somebody who pulls in a terminal just then would merge what git notes there of this fetch, too.
+  const options = exchange.isUnasked ? ['--no-write-fetch-head'] : [];
+  await exchangeWithRemote(rootPath, ['fetch', '--prune', ...options, name], exchange);
 }

@@ -531,6 +531,16 @@ test('one remote that answers is enough, and no other than the named one is aske
   await expect(fetchWorkspaceGit(root, { remoteName: 'other' })).rejects.toThrow('is not configured');
 });
 
+test('news that nobody has asked for leave alone what a pull in a terminal is about to merge', async () => {
+  receive('a', 'news');
+  git('fetch', '--quiet');
+  const notes = read('.git/FETCH_HEAD');
+  receive('a', 'later news');
+  await fetchWorkspaceGit(root, { isUnasked: true });
+  expect(git('show', 'origin/main:a')).toBe('later news');
+  expect(read('.git/FETCH_HEAD')).toBe(notes);
+});
+
 test('a new cloud project gets exactly the commit that was chosen', async () => {
   const head = git('rev-parse', 'HEAD');
   const request = { remoteName: 'origin', destinationBranch: 'cloud', expectedBranch: 'main' };
