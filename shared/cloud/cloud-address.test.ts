@@ -41,8 +41,11 @@ test.each([
   ['https://api.cloud.example/api/v1', 'https://git.cloud.example/git/p1.git', true],
   ['http://localhost:4400/api/v1', 'http://localhost:4402/git/p1.git', true],
   ['http://localhost:4400/api/v1', 'https://git.cloud.example/git/p1.git', false],
+  ['http://localhost:4400/api/v1', 'https://repositories.test/git/p1.git', true], // named by whoever runs the service
+  [null, 'http://repositories.test/git/p1.git', false],
 ])('of the service %j, the repository %s is one: %j', (apiBase, address, isOne) => {
-  setCloudAddresses(['http://localhost:4400/api/v1', 'http://localhost:4402', '']);
+  const elsewhere = ['https://repositories.test', 'http://repositories.test'];
+  setCloudAddresses(['http://localhost:4400/api/v1', 'http://localhost:4402', '', ...elsewhere]);
   expect(isCloudRepository(address, apiBase, 'cloud.example')).toBe(isOne);
 });
 

@@ -33,8 +33,11 @@ export function isLocalCloudAddress(address: string): boolean {
 /** Of the cloud of this application: its service and its repositories. Null in a process that was not told. */
 let cloudOrigins: readonly string[] | null = null;
 
+/** Whoever runs the service may have its repositories on any host, as long as nobody on the way can read along. */
 export function setCloudAddresses(addresses: readonly string[]): void {
-  cloudOrigins = addresses.flatMap((address) => URL.parse(address)?.origin ?? []);
+  cloudOrigins = addresses
+    .map((address) => URL.parse(address)?.origin ?? '')
+    .filter((origin) => origin.startsWith('https:') || normalizeCloudApiBaseUrl(origin) !== null);
 }
 
 /** Another process learns them by its arguments. */
@@ -57,10 +60,11 @@ export function isCloudRepository(
   domain = CLOUD_DOMAIN,
 ): boolean {
   const origin = URL.parse(address)?.origin;
-  if (!origin || normalizeCloudApiBaseUrl(origin, domain) === null) return false;
-  const isKnown = cloudOrigins?.includes(origin);
-  if (isLocalCloudAddress(origin)) return isKnown ?? true;
-  return isKnown || apiBase === null || !isLocalCloudAddress(apiBase);
+  if (!origin) return false;
+  if (cloudOrigins?.includes(origin)) return true;
+  if (normalizeCloudApiBaseUrl(origin, domain) === null) return false;
+  if (isLocalCloudAddress(origin)) return cloudOrigins === null;
+  return apiBase === null || !isLocalCloudAddress(apiBase);
 }
 
 /** Where the service behind a repository's remote would answer. */
