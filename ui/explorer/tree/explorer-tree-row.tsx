@@ -157,7 +157,6 @@ export const TreeNodeRow = memo(
         onKeyDown={onKeyDown}
         onContextMenu={onContextMenu}
         onDragStart={(event) => props.drag.onNodeDragStart(event, node)}
-        onDragEnd={props.drag.onNodeDragEnd}
         onDragEnter={hover.over}
         onDragOver={hover.over}
         onDragLeave={({ currentTarget, relatedTarget }) => {

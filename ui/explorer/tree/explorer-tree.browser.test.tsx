@@ -44,6 +44,30 @@ test('a host fills the root and the folders, and moves one entry at a time', asy
   );
 });
 
+test('what was let go after its row had been scrolled away is not moved by the next drop', async () => {
+  const onMoveNode = vi.fn<NonNullable<ExplorerTreeProps['onMoveNode']>>();
+  const draw = (listed: readonly DataNode[]) => (
+    <ExplorerTree
+      nodes={listed}
+      activePath={null}
+      expandedPaths={new Set()}
+      canMoveNodes
+      onSelectNode={() => {}}
+      onMoveNode={onMoveNode}
+    />
+  );
+  const redraw = render(draw(nodes));
+  const dispatch = (target: Element, type: string) =>
+    target.dispatchEvent(new DragEvent(type, { bubbles: true, dataTransfer: new DataTransfer() }));
+  const row = page.getByRole('treeitem', { name: 'a.txt' }).element();
+  dispatch(row, 'dragstart');
+  redraw(draw(nodes.slice(0, 2)));
+  expect(row.isConnected).toBe(false);
+  dispatch(row, 'dragend');
+  dispatch(page.getByRole('treeitem', { name: 'docs' }).element(), 'drop'); // such as a word from a text
+  expect(onMoveNode).not.toHaveBeenCalled();
+});
+
 test('while what is marked is not listed yet, a key is for the row that has the focus', async () => {
   const onDuplicateNodes = vi.fn<NonNullable<ExplorerTreeProps['onDuplicateNodes']>>();
   render(

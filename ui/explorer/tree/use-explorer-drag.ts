@@ -24,7 +24,6 @@ interface TreeDropTarget {
 /** One for all rows of a tree; it stays the same object. */
 export interface TreeDragController {
   onNodeDragStart(event: DragEvent, node: DataNode): void;
-  onNodeDragEnd(): void;
   /** Whether a drop here would be carried out. */
   onRowDragOver(
     event: DragEvent,
@@ -127,6 +126,8 @@ export function useExplorerDrag(options: ExplorerDragOptions): ExplorerDrag {
     dragged.current = nodes;
     setDraggedNodes(nodes);
     setDropTarget(null);
+    // Once its row is scrolled away, nobody else hears of the end.
+    event.currentTarget.addEventListener('dragend', clear, { once: true });
   });
 
   const hover = useStableEventCallback(
@@ -202,8 +203,8 @@ export function useExplorerDrag(options: ExplorerDragOptions): ExplorerDrag {
   });
 
   const controller = useMemo<TreeDragController>(
-    () => ({ onNodeDragStart: startDrag, onNodeDragEnd: clear, onRowDragOver: hover, onRowDrop: drop }),
-    [startDrag, clear, hover, drop],
+    () => ({ onNodeDragStart: startDrag, onRowDragOver: hover, onRowDrop: drop }),
+    [startDrag, hover, drop],
   );
 
   useEffect(() => {
