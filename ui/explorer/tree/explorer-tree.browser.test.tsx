@@ -68,6 +68,39 @@ test('what was let go after its row had been scrolled away is not moved by the n
   expect(onMoveNode).not.toHaveBeenCalled();
 });
 
+test('a folder that opens below a dragged file stays there', async () => {
+  const children = Array.from({ length: 50 }, (_, index) => describe(`docs/${index}.txt`, 'text'));
+  const draw = (expanded: readonly string[]) => (
+    <div style={{ height: 200, display: 'grid' }}>
+      <ExplorerTree
+        nodes={[{ ...nodes[0]!, children }, ...nodes.slice(1)]}
+        activePath="a.txt"
+        expandedPaths={new Set(expanded)}
+        canMoveNodes
+        onSelectNode={() => {}}
+        onMoveNode={() => {}}
+      />
+    </div>
+  );
+  const redraw = render(draw([]));
+  const folder = page.getByRole('treeitem', { name: 'docs' });
+  const place = () => folder.element().getBoundingClientRect().top;
+  const before = place();
+  const dispatch = (name: string, type: string) =>
+    page
+      .getByRole('treeitem', { name })
+      .element()
+      .dispatchEvent(new DragEvent(type, { bubbles: true, dataTransfer: new DataTransfer() }));
+  dispatch('a.txt', 'dragstart');
+  dispatch('docs', 'dragover');
+  redraw(draw(['docs']));
+  await expect.element(page.getByRole('treeitem', { name: 'docs/0.txt' })).toBeInTheDocument();
+  expect(place()).toBe(before);
+  dispatch('docs', 'drop');
+  await expect.element(page.getByRole('treeitem', { name: 'a.txt' })).not.toBeInTheDocument();
+  expect(place()).toBe(before);
+});
+
 test('while what is marked is not listed yet, a key is for the row that has the focus', async () => {
   const onDuplicateNodes = vi.fn<NonNullable<ExplorerTreeProps['onDuplicateNodes']>>();
   render(

@@ -145,11 +145,24 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   const grouped = nodes.filter(({ workspaceFolderRoot }) => workspaceFolderRoot).length > 1;
   const activeIndex = activePath === null ? null : (pathToIndex.get(activePath) ?? null);
 
+  const drag = useExplorerDrag({
+    workspaceId: props.dragWorkspaceId ?? '',
+    nodeIndex,
+    selectedPaths,
+    topLevelSelectedNodes,
+    canMoveNodes: props.canMoveNodes ?? false,
+    resourceDragEntries: props.resourceDragEntries,
+    onExportNodes: props.onExportNodes,
+    onResolveFileDrop: props.onResolveFileDrop,
+    onMoveNodes: props.onMoveNodes ?? (onMoveNode && moveEach(onMoveNode)),
+    onImportFiles: props.onImportFiles,
+  });
   const window = useExplorerVirtualWindow({
     rowCount: rows.length,
     scrollRef,
     activeIndex,
     activeKey: activePath,
+    isHeld: drag.dropTarget !== null, // or the folder that opens below a dragged file would jump away
   });
   const { startIndex, endIndex, rowSize } = window;
   const mountedRows = useMemo(() => rows.slice(startIndex, endIndex), [rows, startIndex, endIndex]);
@@ -166,18 +179,6 @@ export function ExplorerTree(props: ExplorerTreeProps): ReactNode {
   });
   const edges = useScrollEdgeState(scrollRef, {
     revision: `${rows.length}:${rootLoading ? 'loading' : 'idle'}:${rootError?.message ?? ''}`,
-  });
-  const drag = useExplorerDrag({
-    workspaceId: props.dragWorkspaceId ?? '',
-    nodeIndex,
-    selectedPaths,
-    topLevelSelectedNodes,
-    canMoveNodes: props.canMoveNodes ?? false,
-    resourceDragEntries: props.resourceDragEntries,
-    onExportNodes: props.onExportNodes,
-    onResolveFileDrop: props.onResolveFileDrop,
-    onMoveNodes: props.onMoveNodes ?? (onMoveNode && moveEach(onMoveNode)),
-    onImportFiles: props.onImportFiles,
   });
   const rowActions = useRowActions(props, (node) => {
     const isGroup = selectedPaths.has(node.path) && topLevelSelectedNodes.length > 0;

@@ -26,6 +26,7 @@ export function useExplorerVirtualWindow(options: {
   readonly scrollRef: RefObject<HTMLElement | null>;
   readonly activeIndex: number | null;
   readonly activeKey?: string | null;
+  readonly isHeld?: boolean;
 }): ExplorerVirtualWindow {
   const rowHeight = useCssPixelCustomProperty(options.scrollRef, '--tree-row-height', STANDARD_CONTROL_SIZE);
   const rowSize = rowHeight + EXPLORER_VIRTUAL_ROW_GAP;

@@ -11,6 +11,8 @@ export interface VirtualSidebarWindowOptions {
   readonly activeIndex?: number | null | undefined;
   /** Tells whether it is still the same row, where rows come and go before it. */
   readonly activeKey?: string | null | undefined;
+  /** While somebody aims at a row, nothing scrolls by itself. */
+  readonly isHeld?: boolean | undefined;
   /** Used until the list has been laid out. */
   readonly fallbackViewportHeight?: number | undefined;
   readonly maxMountedRows?: number | undefined;
@@ -37,6 +39,7 @@ export function shouldVirtualizeSidebarList(itemCount: number): boolean {
 export function useVirtualSidebarWindow({
   activeIndex = null,
   activeKey,
+  isHeld = false,
   fallbackViewportHeight = 640,
   maxMountedRows = SIDEBAR_VIRTUALIZATION_MAX_MOUNTED_ROWS,
   overscan = 10,
@@ -94,13 +97,13 @@ export function useVirtualSidebarWindow({
     const hasLeftIt =
       before?.key === key &&
       (before.bottom <= element.scrollTop || before.top >= element.scrollTop + before.height);
-    if (hasLeftIt) return; // whoever has scrolled away from it stays where they are
+    if (hasLeftIt || isHeld) return; // whoever has scrolled away from it stays where they are
     const margin = Number.parseFloat(getComputedStyle(element).scrollPaddingTop) || 0; // a row under the fade counts as hidden
     if (top - margin < element.scrollTop) element.scrollTop = top - margin;
     else if (bottom + margin > element.scrollTop + height) element.scrollTop = bottom + margin - height;
     else return;
     readViewport();
-  }, [activeIndex, activeKey, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);
+  }, [activeIndex, activeKey, isHeld, rowCount, offsets, rowSize, viewport.height, scrollRef, readViewport]);
 
   const limits = { maxMountedRows, overscan };
   return {
