@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
+import { TEST_MS } from '../scripts/patience.ts';
 import { startApplication } from './application.ts';
 import { startCloudServer } from './cloud-server.ts';
 
@@ -69,6 +70,7 @@ async function publish() {
   return { folder, project, keyring, runIn, git, application, window };
 }
 
+/** Git answers some ten questions before it begins: on a loaded machine, that alone takes a minute. */
 async function push(window: Page): Promise<void> {
   const changes = window.getByRole('region', { name: 'Changes' });
   if (!(await changes.isVisible())) await window.locator('.desktop-titlebar-changes').click();
@@ -91,8 +93,9 @@ test('a folder is published from the window, and pulls from there', async () => 
 
   await git('commit', '--quiet', '--allow-empty', '--message', 'Water them');
   await push(window);
-  await vi.waitFor(async () =>
-    expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main'),
+  await vi.waitFor(
+    async () => expect(await git('status', '--branch', '--porcelain')).toBe('## work...marrovek/main'),
+    TEST_MS,
   );
 });
 
@@ -116,7 +119,7 @@ test('one folder of a published project is cloned, changed, disconnected and con
     await vi.waitFor(async () => {
       await git('pull', '--quiet');
       expect(readFileSync(path.join(project, 'plans/Rows.md'), 'utf8')).toBe(text);
-    });
+    }, TEST_MS);
   }
   await change('Three rows.');
 

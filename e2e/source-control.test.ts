@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { makeWordDocument } from '#ui/fixtures/word-document.ts';
+import { TEST_MS } from '../scripts/patience.ts';
 import { startApplication } from './application.ts';
 
 test('what is typed is in the commit that follows, and goes with the changes that are discarded or put aside', async () => {
@@ -149,11 +150,11 @@ test('on a new computer, somebody starts a history, tells their name once, and e
   await pane.getByRole('button', { name: 'Start a history' }).click();
   await pane.getByRole('button', { name: 'Commit all' }).click();
   await enterAuthor(window);
-  await pane.getByText('No changes').waitFor();
+  await pane.getByText('No changes').waitFor({ timeout: 0 });
 
   git(project, 'remote', 'add', 'origin', server);
   await pane.getByRole('button', { name: 'Publish' }).click();
-  await pane.getByText('No changes').waitFor();
+  await pane.getByText('No changes').waitFor({ timeout: 0 });
   git(colleague, 'clone', '--quiet', server, '.');
   write(colleague, 'theirs.md', 'Theirs\n');
   git(colleague, 'add', '--all');
@@ -163,11 +164,14 @@ test('on a new computer, somebody starts a history, tells their name once, and e
   write(project, 'notes.md', 'Mine, too\n');
   await pane.getByRole('button', { name: 'Commit all' }).click();
   await pane.getByRole('button', { name: 'Push' }).click();
-  await pane.getByText('Pull them first').waitFor();
+  await pane.getByText('Pull them first').waitFor({ timeout: 0 });
   await pane.getByRole('button', { name: 'Pull', exact: true }).click();
-  await vi.waitFor(() => expect(readFileSync(path.join(project, 'theirs.md'), 'utf8')).toBe('Theirs\n'));
+  await vi.waitFor(
+    () => expect(readFileSync(path.join(project, 'theirs.md'), 'utf8')).toBe('Theirs\n'),
+    TEST_MS,
+  );
   await pane.getByRole('button', { name: 'Push' }).click();
-  await pane.getByText('No changes').waitFor();
+  await pane.getByText('No changes').waitFor({ timeout: 0 });
   expect(git(server, 'log', '--format=%s, %an, %cn')).toBe(
     'Update notes.md, Ada, Ada\nTheirs, Ada, Ada\nUpdate notes.md, Ada, Ada',
   );

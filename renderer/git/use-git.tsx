@@ -54,6 +54,10 @@ export function useGit(context: WindowContext): GitWindowFeature | null {
   const isBusy = useSyncExternalStore(git?.controller.subscribe ?? NOTHING_CHANGES, () =>
     isLongOperation(git?.controller.getState().operation ?? null),
   );
+  const statusError = useSyncExternalStore(
+    git?.controller.subscribe ?? NOTHING_CHANGES,
+    () => git?.controller.getState().statusError ?? null,
+  );
   const entryStatuses = useMemo(() => listEntryStatuses(uri, status?.entries ?? []), [uri, status]);
   const [isFailureShown, setIsFailureShown] = useState(false);
   const [isCreatingBranch, setIsCreatingBranch] = useState(false);
@@ -108,7 +112,7 @@ export function useGit(context: WindowContext): GitWindowFeature | null {
             git={{
               ...describeForSettings(status),
               loading: isLoading,
-              error: controller.getState().statusError,
+              error: statusError,
               refresh: controller.refresh,
             }}
             cloudEnabled={hasService(desktop, 'cloud-publishing')}
