@@ -26,15 +26,15 @@ export interface PromptAdditions {
   readonly instructions?: ProjectInstructions | null;
   /** Files that the agent may read, by their absolute paths. */
   readonly paths?: readonly string[];
-  /** It begins with a path, which some agents would take for a command that they don't know. */
-  readonly isPath?: boolean;
+  /** It begins with a slash, and some agents would take that for a command that they don't know. */
+  readonly isText?: boolean;
 }
 
-export function wrapPrompt(prompt: string, { instructions, paths = [], isPath }: PromptAdditions): string {
+export function wrapPrompt(prompt: string, { instructions, paths = [], isText }: PromptAdditions): string {
   const list = [...new Set(paths)].map((path) => `- ${path}`);
   const asked = list.length > 0 ? `${prompt}\n\n${[REFERENCES_LINE, ...list].join('\n')}` : prompt;
   if (instructions) return formatAuthorizedProjectInstructions(instructions) + REQUEST + asked;
-  return isPath ? REQUEST + asked : asked;
+  return isText ? REQUEST + asked : asked;
 }
 
 /** The user's own words. */

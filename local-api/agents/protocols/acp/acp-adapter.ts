@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
@@ -330,15 +329,16 @@ export function createAcpAdapter(
     try {
       await choose(choices);
       // A command is one only at the very beginning.
-      const [, command = ''] = /^\s*\/(\S+)/u.exec(prompt) ?? [];
+      const [, command = '', more = ''] = /^\s*\/(\S+)\s*(\S?)/u.exec(prompt) ?? [];
       const isCommand = commands.some(({ name }) => name === command);
-      const isPath = !isCommand && (/[./]/u.test(command) || (command !== '' && existsSync(`/${command}`)));
+      // Agents tell their commands shortly after they have begun. OpenCode keeps some to itself, which take no words.
+      const isText = !isCommand && (/[./]/u.test(command) || (commands.length > 0 && more !== ''));
       const instructions = isCommand ? null : await reminder.next();
-      const options = { instructions, isPath, seesPictures: seesPictures(connection.client.agent) };
+      const options = { instructions, isText, seesPictures: seesPictures(connection.client.agent) };
       const blocks = await buildAcpPrompt(prompt, references, options);
       onEvent(started.told.event('turn.started', {}));
       const params = { sessionId: connection.sessionId, prompt: blocks };
-      void runPrompt(connection.client, started, params, command !== '' && !isPath);
+      void runPrompt(connection.client, started, params, command !== '' && !isText);
       return { turnId };
     } catch (error) {
       reminder.forget();

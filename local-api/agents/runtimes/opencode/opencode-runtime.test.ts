@@ -95,7 +95,7 @@ test.skipIf(!openCode)(
     ]);
     expect(texts().at(-1)).toBe('Two was not wanted.');
 
-    for (const prompt of ['/notes.ts is empty', '/tmp is full']) {
+    for (const prompt of ['/notes.ts is empty', '/api is slow']) {
       await say(prompt);
       await ended();
       expect(JSON.stringify(model.requests.at(-1))).toContain(prompt);
