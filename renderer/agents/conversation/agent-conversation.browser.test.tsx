@@ -123,6 +123,14 @@ test('who clears a conversation as in a terminal goes on in a new one', async ()
     await conversation.send();
   }
   expect(heard).toEqual([['life 3', 'Hello']]);
+
+  const mention = { referenceId: 'beans', start: 13, end: 19 };
+  conversation.setDraft('/clear Next, @beans', [mention]);
+  await conversation.send();
+  expect(conversation.getState()).toMatchObject({
+    snapshot: { session: { instanceId: 'life 4' } },
+    draft: { text: 'Next, @beans', mentions: [{ start: 6, end: 12 }] },
+  });
 });
 
 test('an agent at work is not told to clear its conversation, now or later', async () => {

@@ -40,8 +40,8 @@ import { promptsOf, unfinishedPrompts } from './prompts-of.ts';
 /** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
 export const COMPACT = 'compact';
 
-/** Have another conversation begin. People know them from terminals. */
-const CLEARING = ['clear', 'new', 'reset'];
+/** Have another conversation begin, maybe with words for it. People know them from terminals. */
+const CLEARING = /^\s*\/(clear|new|reset)(?:\s+|$)/u;
 
 export type AgentDesktop = MembersOf<typeof agentBridge> &
   MembersOf<typeof itemExecutionBridge> &
@@ -174,7 +174,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   /** Claude Code would do so behind the back of this conversation, which would be lost to it. */
   function isClearing({ text }: PromptDraft): boolean {
-    const name = CLEARING.find((command) => text.trim() === `/${command}`);
+    const [, name] = CLEARING.exec(text) ?? [];
     const { commands = [] } = getState().snapshot ?? {};
     return name !== undefined && commands.every((command) => command.name !== name);
   }
@@ -437,6 +437,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     change(draft === waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
     const command = draft.text.trim();
     if (isClearing(draft) && !snapshot?.display.runningTurnId) {
+      setDraft(joinDrafts(behindCommand(draft), getState().draft));
       await beginAnew(getState().runtimeId);
       return;
     }
@@ -600,6 +601,17 @@ export function createAgentConversation(options: AgentConversationOptions) {
 }
 
 const textDraft = (text: string): PromptDraft => ({ ...EMPTY_DRAFT, text });
+
+function behindCommand(draft: PromptDraft): PromptDraft {
+  const text = draft.text.replace(CLEARING, '');
+  const moved = text.length - draft.text.length;
+  const mentions = draft.mentions.map((mention) => ({
+    ...mention,
+    start: mention.start + moved,
+    end: mention.end + moved,
+  }));
+  return { ...draft, text, mentions };
+}
 
 function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {
   return { ...draft, text: /\S$/.test(text) ? `${text} ${added}` : text + added };
