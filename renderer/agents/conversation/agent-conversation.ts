@@ -185,12 +185,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   function remember(): void {
     endPause();
     const { runtimeId, waiting, draft: written } = getState();
-    const draft = joinDrafts(
-      textDraft(words.untaken()),
-      waiting,
-      written,
-      ...[...answers.values()].map(textDraft),
-    );
+    const draft = joinDrafts(waiting, written, ...[...answers.values()].map(textDraft));
     try {
       const record = { ...life.record(), generation: project.generation };
       if (!isClosing) storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));

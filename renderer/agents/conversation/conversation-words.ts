@@ -34,13 +34,9 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
       hasDraft = true;
       return draft;
     },
-    /** What was written before, as long as nobody has taken it. */
-    untaken: () => (hasDraft ? '' : kept.draft),
-    /** With what is untaken. */
     keepDraft(draft: string): void {
-      const next = { ...kept, draft };
-      if (hasDraft) kept = next;
-      keepWords(place(), next, rootPath);
+      kept = { ...kept, draft };
+      keepWords(place(), kept, rootPath);
       if (storedSession() !== null) forgetWords(newConversation(itemId));
     },
     /** False when nothing else was sent than before. */
@@ -54,8 +50,8 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
       kept = { ...kept, sent: kept.sent.filter(({ id }) => id !== commandId) };
     },
     /**
-     * What an agent that is gone has forgotten, what has never reached it, and what was written in a tab that is closed.
-     * Null: it has forgotten the whole conversation.
+     * What an agent that is gone has forgotten, and what has never reached it. Null: it has forgotten the whole
+     * conversation.
      */
     takeLost(snapshot: AgentSessionSnapshot | null): readonly string[] {
       const isSame = snapshot !== null && snapshot.session.instanceId === kept.instanceId;
@@ -64,10 +60,8 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
       const said = prompts.map(({ text }) => text.trim());
       const isLost = ({ id }: KeptPrompt) => !isSame || prompts.every((prompt) => prompt.submissionId !== id);
       const lost = kept.sent.filter(isLost);
-      const texts = [...lost.map(({ text }) => text), hasDraft ? '' : kept.draft];
-      hasDraft = true;
       kept = { ...kept, sent: kept.sent.filter((prompt) => !lost.includes(prompt)) };
-      return texts.filter((text) => !said.includes(text.trim()));
+      return lost.map(({ text }) => text).filter((text) => !said.includes(text.trim()));
     },
     /**
      * Another conversation takes the place of this one. A prompt with which its agent has died stays with it, and comes
