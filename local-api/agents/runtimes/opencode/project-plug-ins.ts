@@ -49,9 +49,11 @@ async function listSkills(folder: string, known: Set<string>): Promise<readonly 
   const place = await realpath(folder).catch(() => folder);
   if (known.has(place)) return [];
   known.add(place);
-  const names: readonly string[] = await readdir(place).catch(() => []);
-  const inner = await Promise.all(names.map((name) => listSkills(path.join(folder, name), known)));
-  return [...(names.includes('SKILL.md') ? [path.join(folder, 'SKILL.md')] : []), ...inner.flat()];
+  const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => !entry.isFile()); // a skill may have all the packages that it needs
+  const inner = await Promise.all(folders.map(({ name }) => listSkills(path.join(folder, name), known)));
+  const isSkill = entries.some(({ name }) => name === 'SKILL.md');
+  return [...(isSkill ? [path.join(folder, 'SKILL.md')] : []), ...inner.flat()];
 }
 
 /** Settings can name files and packages. */
