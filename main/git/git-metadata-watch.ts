@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { isSameOrInsidePath } from '#local-api/files/path-policy.ts';
+import { ignoreHalfWritten } from '#local-api/git/changes/untracked-files.ts';
 import { findCommitHook } from '#local-api/git/git-processes.ts';
 import {
   resolveGitRepositoryIdentity,
@@ -94,6 +95,7 @@ export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console):
         )
       : [followTree(rootPath, isNoRepository, () => void lookForRepository(rootPath, root))];
     await Promise.all(root.followed.map((folder) => folder.ready));
+    if (identity.repository) await ignoreHalfWritten(identity).catch(() => {}); // it may be write-protected
     return identity;
   }
 

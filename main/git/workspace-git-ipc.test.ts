@@ -14,6 +14,7 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryPathBeside } from '#local-api/files/temporary-path.ts';
 import { runTestGit } from '#local-api/git/test-git.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { openTestServer } from '#local-api/test-server.ts';
@@ -298,6 +299,15 @@ test('a folder that becomes a repository says so, and a worktree hears of the br
   hear();
   git('branch', 'new');
   expect(await hearNews()).toMatchObject({ reason: 'ref', rootPath: worktree });
+});
+
+test('an agent that commits everything leaves out what is half-written here', async () => {
+  write('.git/info/exclude', 'drafts');
+  await page.request('git-repository:watch-start', { rootPath: root });
+  for (const name of ['drafts', 'notes.md']) write(name);
+  writeFileSync(temporaryPathBeside(path.join(root, 'notes.md')), 'no');
+  git('add', '--all');
+  expect(git('diff', '--cached', '--name-only')).toBe('notes.md');
 });
 
 test.each([
