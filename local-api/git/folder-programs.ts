@@ -2,7 +2,7 @@ import { access, constants, lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { mapWithLimit } from '#shared/map-with-limit.ts';
 import { askGit, UNASKED } from './ask-git.ts';
-import { execGit } from './git-command.ts';
+import { execGit, GIT_MUTATION_TIMEOUT_MS } from './git-command.ts';
 
 /** The programs through which git passes a file before it compares it, and whether it insists on them. */
 const FILTER_SETTING = /^filter\..+\.(?:clean|process|required)$/;
@@ -67,8 +67,8 @@ export async function withoutFolderPrograms(
   rootPath: string,
   signal: AbortSignal | undefined,
 ): Promise<readonly string[]> {
-  const list = await execGit(rootPath, LIST_SETTINGS, { ...UNASKED, signal });
-  const { ofUser, ofFolder } = readSettings(list.stdout);
+  const run = { ...UNASKED, signal, timeout: GIT_MUTATION_TIMEOUT_MS };
+  const { ofUser, ofFolder } = readSettings((await execGit(rootPath, LIST_SETTINGS, run)).stdout);
   return [...new Map(ofFolder).keys()].flatMap((key) => {
     const isOfLfs = LFS_SETTING.test(key);
     if (!isOfLfs && !FILTER_SETTING.test(key) && !HOOK_SETTING.test(key)) return [];

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { GitStatusEntry, WorkspaceGitStatus } from '#shared/git/workspace-git-status.ts';
 import { makeTestFolder } from '../../test-folder.ts';
 import { normalizeCommitMessage } from '../changes/commit-message.ts';
@@ -296,6 +296,32 @@ test('a commit in the middle of reading is seen whole', async () => {
   const status = await getWorkspaceGitStatus(root);
   vi.unstubAllEnvs();
   expect(status).toMatchObject({ headCommitId: git('rev-parse', 'HEAD'), totalCommits: 2, entries: [] });
+});
+
+test.each(['--is-inside-work-tree', '--show-scope'])('a disk may wake up before "%s"', async (question) => {
+  git('init', '--quiet');
+  commit('a');
+  const program = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
+  const bin = makeTestFolder();
+  writeFileSync(
+    path.join(bin, 'git'),
+    `#!/bin/sh
+     case " $* " in *" ${question} "*) touch "${bin}/asked"; until [ -e "${bin}/awake" ]; do sleep 0.05; done ;; esac
+     exec "${program}" "$@"`,
+    { mode: 0o755 },
+  );
+  vi.stubEnv('PATH', `${bin}:${process.env['PATH']}`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllEnvs();
+  });
+  const reading = getWorkspaceGitStatus(root);
+  reading.catch(() => {}); // until somebody looks
+  await vi.waitUntil(() => existsSync(path.join(bin, 'asked')));
+  await vi.advanceTimersByTimeAsync(30_000);
+  writeFileSync(path.join(bin, 'awake'), '');
+  expect(await reading).toMatchObject({ isRepo: true, totalCommits: 1 });
 });
 
 test('reading ends when it is cancelled', async () => {

@@ -71,7 +71,8 @@ async function findCheckout(rootPath: string, signal: AbortSignal | undefined): 
   if (!(await mayHaveRepository(rootPath))) return '';
   const places = ['--is-inside-work-tree', '--show-prefix', '--is-shallow-repository', '--absolute-git-dir'];
   try {
-    return (await execGit(rootPath, ['rev-parse', ...places], { ...UNASKED, signal })).stdout.trim();
+    const run = { ...UNASKED, signal, timeout: GIT_MUTATION_TIMEOUT_MS };
+    return (await execGit(rootPath, ['rev-parse', ...places], run)).stdout.trim();
   } catch (error) {
     throwIfGitStatusAborted(signal);
     const reason = getGitErrorOutput(error);
