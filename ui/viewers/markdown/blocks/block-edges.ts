@@ -252,7 +252,7 @@ function deletingKeys(key: 'Backspace' | 'Delete', run: Command): readonly KeyBi
 
 const isAtBlock: Command = ({ state }) => findBlockEdge(state) !== null;
 
-/** What a block gets when an arrow key leads into it. One that takes the caret to a place of its own prevents it. */
+/** What a block gets when a key leads into it. One that takes the caret to a place of its own prevents it. */
 export interface BlockEntry {
   readonly isForward: boolean;
   /** Of a caret that comes from above or below. */
@@ -344,6 +344,9 @@ const openSelected: Command = (view) => {
     field.focus();
     return true;
   }
+  const detail: BlockEntry = { isForward: true, x: undefined };
+  const entry = new CustomEvent(BLOCK_ENTRY_EVENT, { detail, cancelable: true });
+  if (element?.dispatchEvent(entry) === false) return true;
   const isBlock = presentation === 'block';
   const [marks] = OPENING_MARKS.exec(state.sliceDoc(isBlock ? findTextStart(state, from) : from, to))!;
   view.dispatch({

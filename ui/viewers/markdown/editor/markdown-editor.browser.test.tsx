@@ -483,6 +483,7 @@ test.each([
   ['a\n\n<p>b</p>\n‸\nc', 'a\n\nz<p>b</p>\n\nc'],
   ['> $$\n> b\n> $$\n‸', '> $$\n> zb\n> $$'],
   ['a\n\n> <p>b</p>\n‸\nc', 'a\n\n> z<p>b</p>\nc'],
+  ['| a |\n|---|\n| b |\n\n‸c', '| za |\n|---|\n| b |\n\nc'],
 ])('Enter opens the block that is selected in %j', async (before, after) => {
   const { view } = await open(before);
   await userEvent.keyboard('{Backspace}');
