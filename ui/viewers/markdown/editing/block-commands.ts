@@ -67,7 +67,9 @@ export const indentMarkdownListItem: Command = moveItems((item, above) => {
     ? nearest
     : above.find(({ indentation }) => indentation.length <= item.indentation.length);
   return {
-    indentation: parent ? parent.indentation + ' '.repeat(parent.marker.length + 1) : `  ${item.indentation}`,
+    indentation: parent
+      ? parent.indentation + ' '.repeat(parent.marker.length + 1)
+      : item.indentation || '  ', // further in, it would be code
     marker: isFirst && isOrdered(item.marker) ? `1${item.marker.at(-1)}` : item.marker,
   };
 });
@@ -81,15 +83,17 @@ export const outdentMarkdownListItem: Command = moveItems((item, above) => {
 
 type ItemPlace = Pick<ListPrefix, 'indentation' | 'marker'>;
 
-/** `place` gives the new one. All that an item holds goes with it. */
+/** `place` gives the new one. All that an item holds goes with it. The key does nothing else to an item that stays. */
 function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => ItemPlace): Command {
   return (view) => {
     const { state } = view;
+    let hasItem = false;
     let movedTo = -1;
     const change = changeLines(
       (line) => {
         const quote = readQuotePrefix(line.text);
         const item = readListPrefix(line.text.slice(quote.length));
+        hasItem ||= item !== null;
         if (!item || line.from < movedTo) return null;
         const { indentation, marker } = place(item, itemsAbove(state, line));
         const from = line.from + quote.length;
@@ -109,7 +113,7 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
       },
       { mustChange: true, userEvent: 'input.items' },
     );
-    return change(view);
+    return change(view) || hasItem;
   };
 }
 

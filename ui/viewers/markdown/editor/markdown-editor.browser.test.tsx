@@ -547,6 +547,9 @@ test.each([
   ['```\na\n```\n‸', '{Backspace}{ArrowRight}xy{Backspace}{Backspace}', '```\na\n```‸'],
   ['‸<p>a</p>', 'x{Backspace}', '‸<p>a</p>'],
   ['a\n‸\n---', 'xy{Backspace}{Backspace}', 'a\n‸\n---'],
+  // an item goes no further in than below the one above it
+  ['- a\n- b‸', '{Tab}{Tab}z', '- a\n  - bz‸'],
+  ['- a‸', '{Tab}{Tab}z', '  - az‸'],
   // tasks and links by keys
   ['- [ ] ‸a', '{Control>}{Enter}{/Control}', '- [x] ‸a'],
   // a list takes in nothing from below it
