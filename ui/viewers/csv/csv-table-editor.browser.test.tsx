@@ -199,21 +199,23 @@ test('whoever gives up an entry with Escape goes on in the next cell', async () 
   expect(scroller().contains(document.activeElement)).toBe(false);
 });
 
-test('Tab leads from the last cell into a new row, also past its first cell, and back', async () => {
+test('Tab out of the last cell adds no row, and whoever writes on there writes a new one', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));
-  await userEvent.keyboard('{Tab}{Tab}2{Tab}{Shift>}{Tab}{/Shift}3{Tab}red beet');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,1\n,3\nred beet,\n');
+  await userEvent.keyboard('{Tab}');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\n');
+  await userEvent.keyboard('red beet{Tab}2{Tab}');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\nred beet,2\n');
 });
 
 test('whoever takes back a new row or column writes on in the cell before it', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));
   await userEvent.keyboard('{End}0{Tab}{Control>}z{/Control}2{Tab}beans{Control>}zz{/Control}3');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,1023\n');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,123\n');
   await userEvent.click(page.getByRole('button', { name: 'Add column' }));
   await userEvent.keyboard('{Control>}z{/Control}4');
-  expect(port.readSnapshot().content).toBe('name,price\npeas,10234\n');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1234\n');
 });
 
 test('whoever moves or deletes a column while writing writes on there', async () => {

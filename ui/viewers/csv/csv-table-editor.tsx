@@ -11,6 +11,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalization } from '#localization/localization-provider.tsx';
 import { useCssPixelCustomProperty } from '../../appearance/css-pixel-custom-property.ts';
 import { moveHistoryInField, readFieldText, showFieldText } from '../../kit/controls/field-text.ts';
@@ -203,8 +204,12 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
         }
         if (activePlace) leaveTakenCell(activePlace, next);
       };
-      if (event.target instanceof HTMLTextAreaElement) moveHistoryInField(event.target, move);
-      else move();
+      if (event.target instanceof HTMLTextAreaElement) {
+        moveHistoryInField(event.target, move);
+      } else {
+        if (activePlace) focusCell(activePlace, true); // Tab has led out of it
+        move();
+      }
       setCellTaken(false); // it may be there again
     } else if (key === 'enter' && event.target instanceof HTMLTextAreaElement) {
       openReference(event);
@@ -212,12 +217,16 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     } else if (key === 'tab' && !isCommand && event.target instanceof HTMLTextAreaElement) {
       const { rowIndex, columnIndex } = readPlace(event.target);
       const place = rowIndex * columns.length + columnIndex + (shiftKey ? -1 : 1);
-      const isBeyond = place >= rows.length * columns.length;
-      if (place < 0 || (isBeyond && readOnly)) return; // on to what lies around the table
+      if (place < 0 || place >= rows.length * columns.length) return; // on to what lies around the table
       event.preventDefault();
-      if (isBeyond) finish(model.appendRow(hasHeader));
-      else focusCell({ rowIndex: Math.floor(place / columns.length), columnIndex: place % columns.length });
+      focusCell({ rowIndex: Math.floor(place / columns.length), columnIndex: place % columns.length });
     }
+  }
+
+  /** Tab leads from the last cell to the button for rows. Whoever writes on there means the next row. */
+  function writeOn({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    if (key.length > 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
+    flushSync(() => finish(model.appendRow(hasHeader))); // the letter goes into its first cell
   }
 
   const isNumeric = useMemo(() => createNumericColumns(model.getSnapshot().rows, columns), [model, columns]);
@@ -331,6 +340,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
                 title={t('editor.table.addRow')}
                 aria-label={t('editor.table.addRow')}
                 onClick={() => finish(model.appendRow(hasHeader))}
+                onKeyDown={writeOn}
               />
               <button
                 type="button"
