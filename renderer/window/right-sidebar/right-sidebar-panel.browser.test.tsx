@@ -37,3 +37,19 @@ test('the edge follows the keys, and closes the pane below its smallest width', 
     await expect.element(state).toHaveTextContent(expected);
   }
 });
+
+test('while the pane is closed, its edge leaves the scroll bar of a document free', () => {
+  const keep = () => {};
+  render(
+    <div style={{ display: 'flex', height: 200, width: 400 }}>
+      <div role="document" style={{ flex: 1 }} />
+      <RightSidebarPanel resizable open={false} width={320} onOpenChange={keep} onWidthChange={keep}>
+        Terminals
+      </RightSidebarPanel>
+    </div>,
+  );
+  const text = page.getByRole('document').element();
+  const { right, top } = text.getBoundingClientRect();
+  const barWidth = Number.parseFloat(getComputedStyle(text).getPropertyValue('--mv-scrollbar-size'));
+  expect(document.elementFromPoint(right - barWidth / 2, top + 50)).toBe(text);
+});
