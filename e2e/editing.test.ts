@@ -120,6 +120,20 @@ test('whoever does something else in the middle of a sentence writes on there', 
   await until(() => read('note.md').includes(' e f'));
 });
 
+test('whoever scrolls with the mouse in the middle of a sentence writes on there', async () => {
+  const { folder, project, read } = makeProject();
+  const page = await (await startApplication({ folder, arguments: [project] })).window();
+  await openFile(page, 'letter');
+  await page.getByRole('button', { name: 'Agents and terminals' }).first().click();
+  await page.getByText('1 A rose').first().click();
+  await page.keyboard.press('End');
+  const { x, y, width, height } = (await page.locator('.cm-scroller').boundingBox())!;
+  await page.mouse.click(x + width - 6, y + height - 20);
+  await until(async () => (await scrollTop(page)) > 0);
+  await page.keyboard.type(' Yes.');
+  await until(() => read('letter.txt').includes('1 A rose is a rose. Yes.'));
+});
+
 test('whoever presses on a line of code that is too long for its note writes there', async () => {
   const { folder, project, read } = makeProject();
   writeFileSync(path.join(project, 'note.md'), `\`\`\`\n${'word '.repeat(50)}\n\`\`\`\n`);

@@ -20,6 +20,7 @@ export function stayInText(): void {
     const { target } = event;
     const text = document.activeElement;
     if (!(target instanceof Element) || !text?.matches(TEXT)) return;
+    if (isOnScrollBar(target, event)) return event.preventDefault();
     const tool = target.closest(TOOL);
     const pane = target.closest(PANE);
     // They turn to another document. A menu gives the focus back.
@@ -29,6 +30,17 @@ export function stayInText(): void {
       keepFocusBesideControls(event);
   });
   writeBesidePlayers();
+}
+
+/**
+ * Whoever scrolls with the mouse only reads there. What can be scrolled would take the focus. A text may have it, and a
+ * corner that makes it larger.
+ */
+function isOnScrollBar(target: Element, { offsetX, offsetY }: MouseEvent): boolean {
+  const { clientWidth, clientHeight, scrollWidth, scrollHeight } = target;
+  const isBeside = offsetX > clientWidth && scrollHeight > clientHeight;
+  const isBelow = offsetY > clientHeight && scrollWidth > clientWidth;
+  return clientWidth > 0 && (isBeside || isBelow) && !target.matches(TEXT);
 }
 
 /** Whoever presses beside the prompt of an agent, and types, must not write their question into a document. */
