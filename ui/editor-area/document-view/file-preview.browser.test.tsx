@@ -11,6 +11,7 @@ import { closeAllDocumentWorkingCopies } from '../../documents/moves/close-docum
 import { withEditorDocumentOperations } from '../../documents/moves/document-resource-operations.ts';
 import type { EditorSaveMode } from '../../documents/editing/document-session-types.ts';
 import { render } from '../../fixtures/render.tsx';
+import { stayInText } from '../../kit/controls/stay-in-text.ts';
 import '../../kit/styles/index.css';
 import { useViewerServices } from '../../viewers/viewer-services.tsx';
 import { DocumentSurfaceReadinessBoundary } from './document-surface-readiness.tsx';
@@ -196,6 +197,21 @@ test('the user saves by hand, and their text stays when the file goes', async ()
   await page.getByRole('button', { name: 'Save it again' }).click();
   await expect.element(notice).not.toBeInTheDocument();
   expect(files['a.txt']).toBe('one two three! four');
+});
+
+test('whoever tries again to save a text writes on in it', async () => {
+  stayInText();
+  const { files } = open({ 'a.txt': 'one' });
+  await expect.element(editor()).toHaveTextContent('one');
+  Object.defineProperty(files, 'a.txt', { writable: false });
+  await type(' two');
+  const again = page.getByRole('button', { name: 'Try again' });
+  await expect.element(again).toBeVisible();
+  Object.defineProperty(files, 'a.txt', { writable: true });
+  await again.click();
+  await expect.element(again).not.toBeInTheDocument();
+  await userEvent.keyboard(' three');
+  await vi.waitFor(() => expect(files['a.txt']).toBe('one two three'));
 });
 
 test('text that another program has replaced can be brought back', async () => {

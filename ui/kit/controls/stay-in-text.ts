@@ -2,8 +2,8 @@ import { focusQuietly, keepFocusBesideControls } from '../overlays/focus.ts';
 
 /** What somebody writes in. */
 export const TEXT = ':read-write:not(input)';
-const BUTTON =
-  ':is(.mv-icon-button, .mv-button, .desktop-sidebar-footer-button, .editor-find-widget__close, [aria-haspopup]):is(button)';
+const BUTTON = `:is(.mv-icon-button, .mv-button, .editor-save-chip, .editor-find-widget__close,
+  .desktop-sidebar-footer-button, .desktop-shell-toolbar-button, [aria-haspopup]):is(button)`;
 /**
  * They do something beside the text. Rows of lists stay out: one goes on from there with the keys. So do grips, which
  * could not be dragged any more.
