@@ -23,8 +23,9 @@ export function useMarkedCells(sheet: SpreadsheetSheet, choose: (cell: Spreadshe
   }
 
   function onPointerDown(event: PointerEvent): void {
-    if (event.button !== 0) return;
-    start.current = findCell(event);
+    const cell = findCell(event);
+    if (event.button !== 0 || !cell) return; // whoever scrolls with the bar keeps the mark
+    start.current = cell;
     addEventListener('pointerup', () => (start.current = null), { once: true });
     if (marked) getSelection()?.empty(); // it would be dragged away
     setMarked(null);

@@ -109,6 +109,7 @@ test('marked cells are copied whole, also those of rows that are not drawn', asy
   await userEvent.copy();
   expect(copied).toEqual(['1.000,50', '2.000,50', '4.000,50']);
   await userEvent.keyboard('{Control>}a{/Control}');
+  grid().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })); // on its scroll bar
   await userEvent.copy();
   expect(copied).toHaveLength(1999); // one is hidden
   expect(copied.at(-1)).toBe(Array.from({ length: 8 }, () => '1.999.000,50').join('\t'));
