@@ -135,8 +135,13 @@ test('whoever looks at another window while writing writes on in the same text, 
 
   vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   onTestFinished(() => void vi.restoreAllMocks());
+  await userEvent.keyboard('{ArrowLeft}');
+  const frame = document.querySelector('iframe')!;
   session.reconcileExternalBaseline('<!doctype html><p>Boats, oars</p><p>Sails</p>', '3');
-  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+  await expect.poll(() => frame.isConnected).toBe(false);
+  await expect.element(page.getByRole('textbox')).toHaveFocus();
+  await userEvent.keyboard('k');
+  await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oarks');
   await press('Sails');
   await expect.element(page.getByRole('textbox')).toHaveValue('Sails');
 });

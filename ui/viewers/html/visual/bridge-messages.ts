@@ -84,7 +84,7 @@ export type HtmlHostMessage =
   | { readonly type: 'restore-scroll' | 'scroll'; readonly x: number; readonly y: number }
   | { readonly type: 'enabled'; readonly value: boolean }
   | { readonly type: 'base'; readonly value: string | null }
-  | { readonly type: 'typing' | 'active' | 'reveal'; readonly id: string | null }
+  | { readonly type: 'typing' | 'active' | 'reveal' | 'edit'; readonly id: string | null }
   | { readonly type: 'clear' }
   | { readonly type: 'patch'; readonly patches: readonly HtmlPreviewPatch[] }
   | {

@@ -32,6 +32,8 @@ interface EditedPageProps {
   readonly onMoved: (place: number) => void;
   /** Where that was, for the first page that shows it. */
   readonly takeMoved: () => number | null;
+  /** Where somebody was writing on the page before. */
+  readonly takeWritten: () => WrittenPlace | null;
   readonly onWriting: (session: HtmlVisualSession, element: WrittenElement | null) => void;
   readonly onPress: (isHeld: boolean) => void;
   /** It could be shown now, or something is wrong with it. False when it is not wanted any more. */
@@ -45,13 +47,21 @@ export interface WrittenElement {
   readonly id: string;
   /** Puts what others have made of its text into what is being typed. */
   readonly join: (change: HtmlTextChange) => void;
+  readonly findCaret: () => number | undefined;
+}
+
+export interface WrittenPlace {
+  /** Of the element, in the source. */
+  readonly start: number;
+  /** In its text. */
+  readonly caret: number;
 }
 
 interface TypedText {
   readonly id: string;
   readonly text: string;
-  /** Where the user has pressed; null when the keyboard led there. */
-  readonly caretAt: HtmlPoint | null;
+  /** Where the user has pressed, or was writing; null when the keyboard led there. */
+  readonly caretAt: HtmlPoint | number | null;
 }
 
 /** One frame with the page, and the tools over it. */
@@ -62,6 +72,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const frame = useRef<HTMLIFrameElement>(null);
   const handle = useRef<HtmlBox | null>(null);
   const input = useRef<TextInputPort | null>(null);
+  /** For the text that opens next. */
+  const caret = useRef<number | null>(null);
   /** Set while the page is asked whether it understands a style. */
   const styling = useRef<Promise<void> | null>(null);
   const busy = useRef({ isComposing: false, hasNativeControl: false });
@@ -185,13 +197,15 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   );
 
   function activate(chosen: HtmlSelectionMessage): void {
+    const writtenAt = caret.current;
+    caret.current = null;
     presence.keep();
     setActiveId(chosen.id);
     send({ type: 'active', id: chosen.id });
     if (chosen.styles.transformed || typing?.id === chosen.id) return;
     const target = session.read(chosen.id);
     if (!target?.textEditable) return;
-    const caretAt = chosen.anchor === chosen.rect ? null : chosen.anchor;
+    const caretAt = chosen.anchor === chosen.rect ? writtenAt : chosen.anchor;
     setTyping({ id: chosen.id, text: target.text, caretAt });
   }
 
@@ -215,6 +229,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     else if (message.type === 'pointer') presence.move(message);
     else if (message.type === 'ready') {
       if (!props.onMade(session)) return;
+      const written = props.takeWritten();
       // Whoever works with the keyboard on the page before, or waits for this one, goes on here. What can't be seen takes no
       // focus.
       const focused = document.activeElement!;
@@ -228,6 +243,11 @@ export function EditedPage(props: EditedPageProps): ReactNode {
       if (moved !== null) send({ type: 'reveal', id: session.findAt(moved) });
       send({ type: 'enabled', value: canEdit });
       sendBase(fileUrl);
+      const id = written && session.findAt(written.start);
+      if (id && session.read(id)?.start === written.start) {
+        caret.current = written.caret;
+        send({ type: 'edit', id });
+      }
       props.onSeen(session);
     } else if (!canEdit) return;
     else if (message.type === 'clear') dismiss();
@@ -251,7 +271,8 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const writtenId = typedId ?? describedId ?? images.importingId;
   useEffect(() => {
     const join = (foreign: HtmlTextChange) => input.current?.join(foreign);
-    onWriting(session, writtenId === null ? null : { session, id: writtenId, join });
+    const findCaret = () => input.current?.findCaret();
+    onWriting(session, writtenId === null ? null : { session, id: writtenId, join, findCaret });
   }, [onWriting, session, writtenId]);
   useEffect(() => () => onWriting(session, null), [onWriting, session]);
   useLayoutEffect(() => {

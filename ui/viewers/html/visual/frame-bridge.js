@@ -208,6 +208,7 @@ addEventListener('message', function connect({ data, ports: [port] }) {
       typed = targets.get(id) ?? null;
       hideTyped();
     },
+    edit: ({ id }) => select(targets.get(id) ?? null, 'select', true),
     clear: () => select(null),
     scroll: ({ x, y }) => scrollBy({ left: x, top: y, behavior: 'instant' }),
     patch({ patches }) {

@@ -7,7 +7,7 @@ import type { PageSource } from '../preview/use-page-source.ts';
 import { HTML_VISUAL_MAX_CHARS } from '../source/source-index.ts';
 import { useViewerServices } from '../../viewer-services.tsx';
 import type { HtmlPoint } from './bridge-messages.ts';
-import { EditedPage, type WrittenElement } from './edited-page.tsx';
+import { EditedPage, type WrittenElement, type WrittenPlace } from './edited-page.tsx';
 import { buildHtmlEditingProjection } from './editing-projection.ts';
 import { HtmlVisualSession, type HtmlTextChange } from './visual-session.ts';
 
@@ -47,6 +47,8 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
   const moved = useRef<number | null>(null);
   const seen = useRef<HtmlVisualSession | null>(null);
   const written = useRef<WrittenElement | null>(null);
+  /** The one before, which was being written when the page had to follow others: so it goes on in the next one. */
+  const left = useRef<WrittenElement | null>(null);
   /** The pointer is down on the page that is seen, which has to stay for the click. */
   const isPressed = useRef(false);
   const isMaking = useRef(false);
@@ -62,8 +64,12 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
       const element = written.current;
       if (element && element.session !== session) return;
       const change = element && findTextChange(element.id);
-      // Who has gone to another window may be changing the page there, and looks here how it comes out.
-      if (element && change && document.hasFocus()) return element.join(change);
+      if (element && change) {
+        element.join(change);
+        if (document.hasFocus()) return;
+        // Who has gone to another window may be changing the page there, and looks here how it comes out.
+        left.current = element;
+      }
       written.current = null;
       if (!isMaking.current) rebuild();
     },
@@ -105,6 +111,13 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     const place = moved.current;
     moved.current = null;
     return place;
+  });
+  const takeWritten = useStableEventCallback((): WrittenPlace | null => {
+    const element = left.current;
+    left.current = null;
+    const start = element?.session.read(element.id)?.start;
+    const caret = element?.findCaret();
+    return start === undefined || caret === undefined ? null : { start, caret };
   });
   const getFileUrl = useStableEventCallback(() => props.fileUrl);
 
@@ -185,6 +198,7 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
           onScroll={onScroll}
           onMoved={onMoved}
           takeMoved={takeMoved}
+          takeWritten={takeWritten}
           onWriting={onWriting}
           onPress={onPress}
           onMade={onMade}

@@ -27,6 +27,7 @@ export interface TextInputPort {
   readonly join: (change: HtmlTextChange) => void;
   /** Does one step of the document's history. False when that changes another place of the page. */
   readonly moveHistory: (move: () => void) => boolean;
+  readonly findCaret: () => number;
   /** Takes a key that was pressed before the input had the focus. */
   readonly press: (key: string) => void;
 }
@@ -34,8 +35,8 @@ export interface TextInputPort {
 interface HtmlTextInputProps {
   readonly text: string;
   readonly style: CSSProperties;
-  /** Where the user has pressed, as `style` places the field; null selects the whole text. */
-  readonly caretAt: { readonly x: number; readonly y: number } | null;
+  /** Where the user has pressed, as `style` places the field, or was writing; null selects the whole text. */
+  readonly caretAt: { readonly x: number; readonly y: number } | number | null;
   /** False when the text was refused. */
   readonly apply: (text: string, gesture: string) => boolean;
   readonly finish: () => void;
@@ -117,18 +118,15 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
   useLayoutEffect(() => {
     const input = field.current!;
     input.focus({ preventScroll: true });
-    const { left, top } = input.offsetParent!.getBoundingClientRect();
-    const place = pressed && document.caretPositionFromPoint?.(left + pressed.x, top + pressed.y);
-    if (place?.offsetNode === input) input.setSelectionRange(place.offset, place.offset);
-    else input.select();
+    const caret = typeof pressed === 'number' ? pressed : findPressed(input, pressed);
+    if (caret === null) input.select();
+    else input.setSelectionRange(caret, caret);
     earlyAt.current = input.selectionStart;
   }, [pressed]);
-  useImperativeHandle(port, () => ({ write: finishWriting, join, moveHistory, press }), [
-    finishWriting,
-    join,
-    moveHistory,
-    press,
-  ]);
+  useImperativeHandle(port, () => {
+    const findCaret = () => field.current!.selectionStart;
+    return { write: finishWriting, join, moveHistory, findCaret, press };
+  }, [finishWriting, join, moveHistory, press]);
   useEffect(() => () => onComposition(false), [onComposition]);
 
   const compose = (isGoingOn: boolean): void => {
@@ -169,6 +167,12 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
       }}
     />
   );
+}
+
+function findPressed(input: HTMLTextAreaElement, at: { readonly x: number; readonly y: number } | null) {
+  const { left, top } = input.offsetParent!.getBoundingClientRect();
+  const place = at && document.caretPositionFromPoint?.(left + at.x, top + at.y);
+  return place?.offsetNode === input ? place.offset : null;
 }
 
 const MOVES: Readonly<Record<string, readonly [direction: string, granularity: string]>> = {

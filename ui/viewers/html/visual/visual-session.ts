@@ -81,9 +81,10 @@ export class HtmlVisualSession {
     compileHtmlEdit(this.#find(id), this.#changes, this.model.editorState, operation);
   }
 
-  /** The innermost element at this place of the text that was parsed. */
+  /** The innermost element at this place of the text. */
   findAt(place: number): string | null {
-    return [...this.index.targets.values()].findLast(({ start }) => start <= place)?.id ?? null;
+    const parsed = this.#changes?.invertedDesc.mapPos(place) ?? place;
+    return [...this.index.targets.values()].findLast(({ start }) => start <= parsed)?.id ?? null;
   }
 
   /** Edits the source, and tells what changes on the page. Edits of one gesture are one step for undo. */
