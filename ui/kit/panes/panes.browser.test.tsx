@@ -6,6 +6,7 @@ import { render } from '../../fixtures/render.tsx';
 import '../styles/index.css';
 import { CollapsiblePaneFrame } from './collapsible-pane-frame.tsx';
 import type { CollapsiblePaneGestureCommit } from './collapsible-pane-gesture.ts';
+import { SplitLayout } from './split-layout.tsx';
 import { useCollapsiblePaneResize } from './use-collapsible-pane-resize.ts';
 
 /** A pane whose owner stores what a gesture has changed, as the shell does. */
@@ -101,4 +102,26 @@ test('content stays until the pane has closed, and cannot be reached after that'
   await toggle.click();
   await vi.waitFor(() => expect(pane().dataset['panePresentation']).toBe('expanded'));
   expect(pane().offsetWidth).toBe(300);
+});
+
+test('the mouse reaches the scroll bar beside the line between two panes', () => {
+  render(
+    <div style={{ display: 'flex', height: 200 }}>
+      <SplitLayout
+        node={{
+          kind: 'split',
+          id: 'split',
+          direction: 'horizontal',
+          ratio: 0.5,
+          first: { kind: 'leaf', id: 'first' },
+          second: { kind: 'leaf', id: 'second' },
+        }}
+        renderLeaf={({ id }) => <div id={id} />}
+        boundsOf={() => ({ minimum: 0, maximum: 1 })}
+        onResizeSplit={() => {}}
+      />
+    </div>,
+  );
+  const { left, top } = handle().getBoundingClientRect();
+  expect(document.elementFromPoint(left - 3, top + 50)).toHaveAttribute('id', 'first');
 });
