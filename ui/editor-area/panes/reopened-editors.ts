@@ -35,6 +35,7 @@ export function hideWhatStopsWindow(stored: EditorWorkbenchState, storageKey: st
   }
   function forget(): void {
     clearInterval(timer);
+    removeEventListener('pagehide', forget);
     sessionStorage.removeItem(key);
   }
   pulse();
