@@ -3,7 +3,6 @@ import type { MembersOf } from '#shared/bridge-member.ts';
 import type { agentBridge } from '#shared/agents/agent-bridge.ts';
 import { agentContractLimits, type AgentApprovalDecision } from '#shared/agents/contract/constants.ts';
 import type { AgentApproval, AgentPrompt, AgentQuestion } from '#shared/agents/contract/display.ts';
-import type { AgentPromptReferenceMention } from '#shared/agents/contract/references.ts';
 import type { AgentModel } from '#shared/agents/contract/runtime.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
 import { loseAgent } from '#shared/agents/lose-agent.ts';
@@ -30,18 +29,13 @@ import {
   recallChoices,
   withTodaysModels,
 } from './agent-choices.ts';
-import { createConversationLife, NOT_KEPT, type Wish } from './conversation-life.ts';
+import { createConversationLife, isForgotten, type Wish } from './conversation-life.ts';
 import { createConversationWords } from './conversation-words.ts';
+import { createKeptDraft } from './kept-draft.ts';
 import { keepWords, newConversation, NO_WORDS, takeLostWords } from './kept-words.ts';
+import { behindClearing, isClearing, isCompacting } from './own-commands.ts';
 import { createPromptDelivery } from './prompt-delivery.ts';
-import { linkConversation, type ConversationLink } from './conversation-link.ts';
 import { promptsOf, unfinishedPrompts } from './prompts-of.ts';
-
-/** What the user writes behind a slash to have a long conversation summarised, where the agent can do that. */
-export const COMPACT = 'compact';
-
-/** Have another conversation begin, maybe with words for it. People know them from terminals. */
-const CLEARING = /^\s*\/(clear|new|reset)(?:\s+|$)/u;
 
 export type AgentDesktop = MembersOf<typeof agentBridge> &
   MembersOf<typeof itemExecutionBridge> &
@@ -64,24 +58,10 @@ export interface ConversationState {
 
 export type AgentConversation = ReturnType<typeof createAgentConversation>;
 
-const TOO_LONG: Failure = {
-  code: 'PROMPT_TOO_LONG',
-  message: 'This message is too long.',
-};
-
-/** To keep a longer text takes longer than to write a letter of it. */
-const LONG_TEXT = 32 * 1024;
-const QUIET_MS = 300;
+const TOO_LONG: Failure = { code: 'PROMPT_TOO_LONG', message: 'This message is too long.' };
 
 /** Nothing has begun. */
 const NOBODY = { sessionId: null, isNew: true };
-
-const FORGOTTEN: readonly unknown[] = [NOT_KEPT, 'CONVERSATION_GONE', 'RESUME_UNSUPPORTED'];
-
-/** The agent has nothing of the conversation any more, or never goes on with one. */
-export function isForgotten(failure: Failure | null): boolean {
-  return FORGOTTEN.includes(failure?.code);
-}
 
 interface AgentConversationOptions {
   readonly desktop: AgentDesktop;
@@ -107,10 +87,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
     target,
     onChanged: () => remember(),
   });
-  let link: ConversationLink | null = null;
-  /** What is being written to questions of the agent, by their ids. When they go, it goes back to the draft. */
-  const answers = new Map<string, string>();
-  let isDisposed = false;
   /** Its tab is going: nothing may begin in its place any more. */
   let isClosing = false;
   /** Those of the user's connections; null as long as nobody has told. */
@@ -126,11 +102,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     setDraft(joinDrafts(draft, getState().draft));
   });
   const firstAgent = usableText(stored['runtimeId']) ?? options.runtimeId;
-  const {
-    getState,
-    subscribe,
-    set: change,
-  } = createStateStore<ConversationState>({
+  const store = createStateStore<ConversationState>({
     runtimeId: firstAgent,
     phase: 'starting',
     snapshot: null,
@@ -140,6 +112,9 @@ export function createAgentConversation(options: AgentConversationOptions) {
     sent: null,
     chosen: life.record().sessionId === null ? recallChoices(firstAgent) : {},
   });
+  const { getState, subscribe, set: change } = store;
+  const written = createKeptDraft(store, keepDraft);
+  const { remember, setDraft, giveBack, returnUnheardAnswers } = written;
 
   const stopListening = desktop.onSessionRuntimeFailure(({ kind, id, instanceId, code, message }) => {
     if (kind !== 'agent' || !life.isThis({ id, instanceId })) return;
@@ -153,39 +128,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
     readDraft: () => getState().draft,
     changeReferences(next) {
       const { draft } = getState();
-      change({ draft: { ...draft, references: next(draft.references) } });
-      remember();
+      setDraft({ ...draft, references: next(draft.references) });
     },
   });
 
-  function draftReferences(): readonly DraftReference[] {
-    const { draft, snapshot } = getState();
-    return visibleReferences(draft, snapshot?.capabilities);
-  }
-
-  function canSend(): boolean {
-    const { phase, snapshot, draft } = getState();
-    if (phase === 'failed') return false;
-    if (phase === 'open' && snapshot?.capabilities.readOnly) return false;
-    // Behind the work it would wait, and then be told to the agent.
-    if (phase === 'open' && snapshot?.display.runningTurnId && isClearing(draft)) return false;
-    return draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
-  }
-
-  /** Claude Code would do so behind the back of this conversation, which would be lost to it. */
-  function isClearing({ text }: PromptDraft): boolean {
-    const [, name] = CLEARING.exec(text) ?? [];
-    const { commands = [] } = getState().snapshot ?? {};
-    return name !== undefined && commands.every((command) => command.name !== name);
-  }
-
-  /** Set while somebody writes a long text, which is kept at the next pause. */
-  let pause: ReturnType<typeof setTimeout> | undefined;
-
-  function remember(): void {
-    endPause();
-    const { runtimeId, waiting, draft: written } = getState();
-    const draft = joinDrafts(waiting, written, ...[...answers.values()].map(textDraft));
+  /** For the page after this one, and for the next start of the application. */
+  function keepDraft(draft: PromptDraft): void {
+    const { runtimeId } = getState();
     try {
       const record = { ...life.record(), generation: project.generation };
       if (!isClosing) storage.setItem(storageKey, JSON.stringify({ runtimeId, ...record, draft }));
@@ -194,22 +143,6 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
     words.keepDraft(draft.text);
   }
-
-  function rememberTyping(text: string): void {
-    if (text.length < LONG_TEXT) return remember();
-    endPause();
-    pause = setTimeout(remember, QUIET_MS);
-  }
-
-  function endPause(): void {
-    clearTimeout(pause);
-    pause = undefined;
-  }
-
-  function rememberUnkept(): void {
-    if (pause !== undefined) remember();
-  }
-  addEventListener('pagehide', rememberUnkept);
 
   /** Not one that has gone with an earlier opening of the project. */
   function isOpen(item: string): boolean {
@@ -229,73 +162,58 @@ export function createAgentConversation(options: AgentConversationOptions) {
 
   async function start(): Promise<void> {
     if (isClosing) return;
-    link?.close();
     change({ phase: 'starting', failure: null });
-    let earlier = '';
-    if (!words.hasDraft()) {
+    const earlier = words.takeDraft();
+    if (earlier !== null) {
       // In sight at once: who writes into an empty field would send it unseen when it came back.
-      earlier = words.takeDraft();
       giveBack(life.storedId() === null ? takeLostWords(project.rootPath, isOpen) : [earlier]);
     }
     try {
       if (getState().snapshot?.capabilities.readOnly) await endSession(); // to see whether it can go on by now
-      const wanted = getState();
-      const snapshot = await life.open({
-        runtimeId: wanted.runtimeId,
-        model: wanted.chosen.model,
-        shown: wanted.snapshot?.display,
-      });
+      const { runtimeId, chosen, snapshot: last } = getState();
+      const snapshot = await life.open({ runtimeId, model: chosen.model, shown: last?.display });
       // After a crash of the computer, it may be a moment old, and sent by now.
-      const isSent = promptsOf(snapshot).some(({ text }) => text.trim() === earlier.trim());
+      const isSent = promptsOf(snapshot).some(({ text }) => text.trim() === earlier?.trim());
       const { draft } = getState();
-      if (isSent && earlier !== '' && draft.text === earlier) setDraft({ ...draft, text: '' });
+      if (isSent && earlier && draft.text === earlier) setDraft({ ...draft, text: '' });
       giveBack(words.takeLost(snapshot));
       change({ phase: 'open', snapshot: withTodaysModels(snapshot, todaysModels) });
-      link = await linkConversation({
-        desktop,
-        project,
-        session: { sessionId: snapshot.session.id, instanceId: snapshot.session.instanceId },
-        onSnapshot(told) {
-          const next = withTodaysModels(told, todaysModels);
-          const prompts = promptsOf(next);
-          delivery.noteSeen(prompts);
-          if (next.display.hasExited) lose(null, next);
-          const { phase, snapshot: last, sent, chosen } = getState();
-          const isHeld = prompts.some(({ submissionId }) => submissionId === sent?.submissionId);
-          const hasEnded = phase === 'ended';
-          // It is what was chosen, or the agent has changed it by itself.
-          const hasNewMode = next.session.selectedMode !== last?.session.selectedMode;
-          const { mode: _, ...withoutMode } = chosen;
-          change({
-            phase: hasEnded ? 'ended' : 'open',
-            snapshot: hasEnded ? { ...next, display: loseAgent(next.display) } : next,
-            ...(isHeld && { sent: null }),
-            ...(hasNewMode && { chosen: withoutMode }),
-          });
-          if (getState().phase === 'open') keepSent(next);
-          const refused = delivery.takeRefused(prompts);
-          if (refused.length > 0) setDraft(joinDrafts(getState().draft, ...refused));
-          returnUnheardAnswers();
-        },
-        onLost: () => lose(null),
-      });
+      await life.follow(show, () => lose(null));
       const { waiting } = getState();
       if (waiting) void deliver(waiting);
-      if (isDisposed) link.close();
     } catch (error) {
+      const failure = failureOf(error);
       const { waiting, draft } = getState();
-      change({
-        phase: 'failed',
-        failure: failureOf(error),
-        draft: joinDrafts(waiting, draft),
-        waiting: null,
-      });
-      if (isForgotten(getState().failure)) giveBack(words.takeLost(null));
+      change({ phase: 'failed', failure, draft: joinDrafts(waiting, draft), waiting: null });
+      if (isForgotten(failure)) giveBack(words.takeLost(null));
     }
   }
 
+  /** What the agent tells of the conversation, again and again. */
+  function show(told: AgentSessionSnapshot): void {
+    const next = withTodaysModels(told, todaysModels);
+    const prompts = promptsOf(next);
+    delivery.noteSeen(prompts);
+    if (next.display.hasExited) lose(null, next);
+    const { phase, snapshot: last, sent, chosen } = getState();
+    const isHeld = prompts.some(({ submissionId }) => submissionId === sent?.submissionId);
+    const hasEnded = phase === 'ended';
+    // It is what was chosen, or the agent has changed it by itself.
+    const hasNewMode = next.session.selectedMode !== last?.session.selectedMode;
+    const { mode: _, ...withoutMode } = chosen;
+    change({
+      phase: hasEnded ? 'ended' : 'open',
+      snapshot: hasEnded ? { ...next, display: loseAgent(next.display) } : next,
+      ...(isHeld && { sent: null }),
+      ...(hasNewMode && { chosen: withoutMode }),
+    });
+    if (getState().phase === 'open') keepSent(next);
+    const refused = delivery.takeRefused(prompts);
+    if (refused.length > 0) setDraft(joinDrafts(getState().draft, ...refused));
+    returnUnheardAnswers();
+  }
+
   async function endSession(end = life.end): Promise<void> {
-    link?.close();
     const wasOpen = getState().phase === 'open';
     try {
       await end(wasOpen);
@@ -320,7 +238,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
   }
 
   /** Answers whether another conversation has taken the place of this one. */
-  async function beginAnew(agent: string): Promise<boolean> {
+  async function beginAnew(agent = getState().runtimeId): Promise<boolean> {
     if (life.record().sessionId !== null && !(await attempt(makeRoom))) return false;
     const unanswered = words.leave();
     life.replace(NOBODY);
@@ -345,7 +263,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
       return start();
     }
     const former = life.record();
-    if (await beginAnew(runtimeId)) return;
+    if (await beginAnew()) return;
     const { failure } = getState();
     change({ chosen: changeChoices(runtimeId, {}, before) });
     if (life.record().sessionId !== former.sessionId) {
@@ -390,31 +308,23 @@ export function createAgentConversation(options: AgentConversationOptions) {
     }
   }
 
-  function setDraft(draft: PromptDraft): void {
-    change({ draft });
-    remember();
-  }
-
-  function giveBack(texts: readonly string[]): void {
-    setDraft(joinDrafts(...texts.map(textDraft), getState().draft));
-  }
-
-  /** Those to questions that nobody asks any more. */
-  function returnUnheardAnswers(): void {
-    const open = getState().snapshot?.display.questions ?? [];
-    const unheard = [...answers].filter(([id]) => open.every(({ requestId }) => requestId !== id));
-    for (const [id] of unheard) answers.delete(id);
-    if (unheard.length === 0) return;
-    setDraft(joinDrafts(getState().draft, ...unheard.map(([, text]) => textDraft(text))));
-  }
-
   function choices(): AgentRoute {
     const { chosen, snapshot } = getState();
     return offeredChoices(chosen, snapshot);
   }
 
-  function isReceived(commandId: string): boolean {
-    return promptsOf(getState().snapshot).some(({ submissionId }) => submissionId === commandId);
+  function draftReferences(): readonly DraftReference[] {
+    const { draft, snapshot } = getState();
+    return visibleReferences(draft, snapshot?.capabilities);
+  }
+
+  function canSend(): boolean {
+    const { phase, snapshot, draft } = getState();
+    if (phase === 'failed') return false;
+    if (phase === 'open' && snapshot?.capabilities.readOnly) return false;
+    // Behind the work it would wait, and then be told to the agent.
+    if (phase === 'open' && snapshot?.display.runningTurnId && isClearing(draft, snapshot)) return false;
+    return draft.text.trim() !== '' && draftReferences().every(({ status }) => status === 'ready');
   }
 
   async function send(steeredTurnId: string | null = null): Promise<void> {
@@ -430,14 +340,12 @@ export function createAgentConversation(options: AgentConversationOptions) {
   async function deliver(draft: PromptDraft, steeredTurnId: string | null = null): Promise<void> {
     const { snapshot, waiting } = getState();
     change(draft === waiting ? { waiting: null } : { draft: EMPTY_DRAFT });
-    const command = draft.text.trim();
-    if (isClearing(draft) && !snapshot?.display.runningTurnId) {
-      setDraft(joinDrafts(behindCommand(draft), getState().draft));
-      await beginAnew(getState().runtimeId);
+    if (isClearing(draft, snapshot) && !snapshot?.display.runningTurnId) {
+      setDraft(joinDrafts(behindClearing(draft), getState().draft));
+      await beginAnew();
       return;
     }
-    const isCompaction = command === `/${COMPACT}` && snapshot?.capabilities.compaction;
-    if (isCompaction) {
+    if (isCompacting(draft, snapshot)) {
       remember();
       return compact();
     }
@@ -457,9 +365,10 @@ export function createAgentConversation(options: AgentConversationOptions) {
       references.finish(draft);
       return true;
     }
-    const { sent, failure } = getState();
+    const { sent, failure, snapshot } = getState();
     if (sent?.submissionId === commandId) change({ sent: null });
-    return failure?.code === 'HOST_DELIVERY_UNKNOWN' && isReceived(commandId);
+    const isReceived = promptsOf(snapshot).some(({ submissionId }) => submissionId === commandId);
+    return isReceived && failure?.code === 'HOST_DELIVERY_UNKNOWN';
   }
 
   async function compact(): Promise<void> {
@@ -475,7 +384,7 @@ export function createAgentConversation(options: AgentConversationOptions) {
     /** Begins, or goes on. */
     start,
     /** Ends this one and begins another in its place, also with another agent. The draft stays. */
-    beginAnew: (agent = getState().runtimeId) => beginAnew(agent),
+    beginAnew,
     /** A copy for a tab of its own; null when there is none. */
     copy: () => fork({}),
     /**
@@ -511,12 +420,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
     async end() {
       if (await attempt(() => endSession(life.close))) lose(null);
     },
-    setDraft(text: string, mentions: readonly AgentPromptReferenceMention[] = []) {
-      change({ draft: { ...getState().draft, text, mentions } });
-      rememberTyping(text);
-    },
+    setDraft: written.type,
     /** What was dropped and names no file. */
-    appendText: (text: string) => setDraft(joinTexts(getState().draft, text)),
+    appendText(added: string) {
+      const { draft } = getState();
+      const gap = /\S$/.test(draft.text) ? ' ' : '';
+      setDraft({ ...draft, text: draft.text + gap + added });
+    },
     references,
     /** What would be sent, with what the agent does not take marked as an error. */
     draftReferences,
@@ -553,20 +463,13 @@ export function createAgentConversation(options: AgentConversationOptions) {
       await attempt(() => life.tell({ kind: 'approval', requestId, turnId, decision }));
     },
     /** A row for each question; null refuses to answer. */
-    async answerQuestion({ requestId, turnId }: AgentQuestion, given: readonly (readonly string[])[] | null) {
-      const written = answers.get(requestId) ?? '';
-      answers.delete(requestId);
-      const isHeard = await attempt(() => life.tell({ kind: 'question', requestId, turnId, answers: given }));
-      if (!isHeard && written !== '') answers.set(requestId, written);
-      remember();
-      returnUnheardAnswers();
+    async answerQuestion(question: AgentQuestion, answers: readonly (readonly string[])[] | null) {
+      const { requestId, turnId } = question;
+      await written.sendAnswer(question, () =>
+        attempt(() => life.tell({ kind: 'question', requestId, turnId, answers })),
+      );
     },
-    /** What is being written to a question outlives the page and the agent, like a draft. */
-    noteAnswer({ requestId }: AgentQuestion, text: string) {
-      if (text === '') answers.delete(requestId);
-      else answers.set(requestId, text);
-      rememberTyping(getState().draft.text + text); // both are kept together
-    },
+    noteAnswer: written.noteAnswer,
     dismissFailure: () => change({ failure: null }),
     /** Ends the agent. */
     async close() {
@@ -579,35 +482,16 @@ export function createAgentConversation(options: AgentConversationOptions) {
         throw error;
       }
       references.discard();
-      rememberUnkept(); // the draft comes back with the conversation, or in the next new one
+      written.rememberRest(); // the draft comes back with the conversation, or in the next new one
       storage.removeItem(storageKey);
       words.close();
     },
     /** Lets go of it; the agent works on, and gets what it was sent before it was ready. */
     dispose() {
-      rememberUnkept();
-      removeEventListener('pagehide', rememberUnkept);
-      isDisposed = true;
+      written.dispose();
       stopListening();
-      link?.close();
+      life.dispose();
       references.dispose();
     },
   });
-}
-
-const textDraft = (text: string): PromptDraft => ({ ...EMPTY_DRAFT, text });
-
-function behindCommand(draft: PromptDraft): PromptDraft {
-  const text = draft.text.replace(CLEARING, '');
-  const moved = text.length - draft.text.length;
-  const mentions = draft.mentions.map((mention) => ({
-    ...mention,
-    start: mention.start + moved,
-    end: mention.end + moved,
-  }));
-  return { ...draft, text, mentions };
-}
-
-function joinTexts({ text, ...draft }: PromptDraft, added: string): PromptDraft {
-  return { ...draft, text: /\S$/.test(text) ? `${text} ${added}` : text + added };
 }

@@ -1,4 +1,4 @@
-import { codedError } from '#shared/coded-error.ts';
+import { codedError, type Failure } from '#shared/coded-error.ts';
 import type { AgentDisplay } from '#shared/agents/contract/display.ts';
 import type { AgentCommandRequest } from '#shared/agents/contract/requests.ts';
 import type { AgentSessionSnapshot } from '#shared/agents/contract/session-snapshot.ts';
@@ -6,6 +6,7 @@ import { usableText, type Fields } from '#shared/fields.ts';
 import type { ProjectSessionContext } from '#shared/projects/project-session-contract.ts';
 import { endItemExecution } from '../../item-hosts/end-execution.ts';
 import type { AgentDesktop } from './agent-conversation.ts';
+import { linkConversation, type ConversationLink } from './conversation-link.ts';
 
 /** What a page tells an agent. */
 export type Wish = AgentCommandRequest extends infer Each
@@ -34,7 +35,13 @@ interface Beginning {
 }
 
 /** Of a conversation that nobody can open again. */
-export const NOT_KEPT = 'CONVERSATION_NOT_KEPT';
+const NOT_KEPT = 'CONVERSATION_NOT_KEPT';
+const FORGOTTEN: readonly unknown[] = [NOT_KEPT, 'CONVERSATION_GONE', 'RESUME_UNSUPPORTED'];
+
+/** The agent has nothing of the conversation any more, or never goes on with one. */
+export function isForgotten(failure: Failure | null): boolean {
+  return FORGOTTEN.includes(failure?.code);
+}
 
 /** One conversation and its agent's process: how they begin, go on and end, over every reload of the page. */
 export function createConversationLife(options: LifeOptions) {
@@ -45,11 +52,14 @@ export function createConversationLife(options: LifeOptions) {
   let creationId = usableText(stored['creationId']);
   /** Its agent has not stored it: nobody can open it again. */
   let isNew = sessionId === null || stored['isNew'] === true;
+  let link: ConversationLink | null = null;
+  let isDisposed = false;
 
   const session = () => ({ sessionId: sessionId ?? '', projectContext: project });
 
   /** Goes on, where there is something to go on with. */
   async function open({ runtimeId, model, shown }: Beginning): Promise<AgentSessionSnapshot> {
+    link?.close();
     if (creationId !== null) await endCreation(creationId); // nobody can be told how it went
     creationId = crypto.randomUUID();
     onChanged();
@@ -71,12 +81,19 @@ export function createConversationLife(options: LifeOptions) {
 
   /** What the agent has kept of it can be opened again. One that has ended may have left its process behind, or not. */
   async function end(wasOpen: boolean): Promise<void> {
+    link?.close();
     const closed = desktop.closeAgentSession(session());
     await (wasOpen ? closed : closed.catch(() => {}));
   }
 
   return Object.freeze({
     open,
+    /** Tells of an open one, until it ends. */
+    async follow(onSnapshot: (snapshot: AgentSessionSnapshot) => void, onLost: () => void): Promise<void> {
+      const opened = { sessionId: sessionId!, instanceId };
+      link = await linkConversation({ desktop, project, session: opened, onSnapshot, onLost });
+      if (isDisposed) link.close();
+    },
     end,
     /** Null for one that nobody can open again. */
     storedId: () => (isNew ? null : sessionId),
@@ -108,6 +125,11 @@ export function createConversationLife(options: LifeOptions) {
     async close(wasOpen: boolean): Promise<void> {
       if (creationId !== null) await endCreation(creationId);
       else if (sessionId !== null) await end(wasOpen);
+    },
+    /** Lets go of it; the agent works on. */
+    dispose(): void {
+      isDisposed = true;
+      link?.close();
     },
   });
 }

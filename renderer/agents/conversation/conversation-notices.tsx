@@ -14,7 +14,8 @@ import type { InstalledAgents } from '../installed-agents.ts';
 import type { AgentSetup } from '../setup/agent-setup.ts';
 import { HindranceCard } from '../setup/hindrance-card.tsx';
 import { detailOfHindrance, type AgentHindrance } from '../setup/hindrance.ts';
-import { isForgotten, type AgentConversation, type ConversationState } from './agent-conversation.ts';
+import type { AgentConversation, ConversationState } from './agent-conversation.ts';
+import { isForgotten } from './conversation-life.ts';
 
 interface ConversationNoticesProps {
   readonly desktop: DesktopBridge;

@@ -27,12 +27,11 @@ export function createConversationWords({ itemId, rootPath, storedSession, ...op
   return Object.freeze({
     /** The ids of the prompts that the page before this one has sent. */
     sentBefore: kept.sent.map(({ id }) => id),
-    /** False until somebody has taken what was written before. */
-    hasDraft: () => hasDraft,
-    takeDraft(): string {
-      const draft = hasDraft ? '' : kept.draft;
+    /** What was written before; null when somebody has taken it. */
+    takeDraft(): string | null {
+      if (hasDraft) return null;
       hasDraft = true;
-      return draft;
+      return kept.draft;
     },
     keepDraft(draft: string): void {
       kept = { ...kept, draft };

@@ -1,5 +1,5 @@
 import type { AgentPrompt } from '#shared/agents/contract/display.ts';
-import { EMPTY_DRAFT, type PromptDraft } from '../references/prompt-draft.ts';
+import { textDraft, type PromptDraft } from '../references/prompt-draft.ts';
 
 /** Prompts on their way to the agent. What it does not take goes back to the draft, in the order in which it was sent. */
 export function createPromptDelivery(
@@ -18,7 +18,7 @@ export function createPromptDelivery(
 
   /** As it was written here, with its files; the words alone of one from elsewhere. */
   function draftOf({ submissionId = '', text }: AgentPrompt): PromptDraft {
-    return sent.get(submissionId) ?? { ...EMPTY_DRAFT, text };
+    return sent.get(submissionId) ?? textDraft(text);
   }
 
   function noteReturned(commandId = ''): boolean {

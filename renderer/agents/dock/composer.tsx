@@ -5,11 +5,8 @@ import { IconButton } from '#ui/kit/controls/button.tsx';
 import { PulseGridLoader } from '#ui/kit/controls/loading-indicator.tsx';
 import { AnchoredMenu } from '#ui/kit/overlays/anchored-menu.tsx';
 import { DesktopMenuItem, DesktopMenuSeparator } from '#ui/kit/overlays/desktop-menu.tsx';
-import {
-  COMPACT,
-  type AgentConversation,
-  type ConversationState,
-} from '../conversation/agent-conversation.ts';
+import type { AgentConversation, ConversationState } from '../conversation/agent-conversation.ts';
+import { COMPACT } from '../conversation/own-commands.ts';
 import { describeReference } from '../references/describe-reference.ts';
 import { isPicture, type DraftReference } from '../references/prompt-draft.ts';
 import { pastedFiles } from '../references/use-reference-drop.ts';

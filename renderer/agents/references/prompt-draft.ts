@@ -27,6 +27,8 @@ export interface PromptDraft {
 
 export const EMPTY_DRAFT: PromptDraft = { text: '', mentions: [], references: [] };
 
+export const textDraft = (text: string): PromptDraft => ({ ...EMPTY_DRAFT, text });
+
 /** Pictures stand over the text; all others in it. */
 export function isPicture(reference: DraftReference): boolean {
   const { mime, displayName: name } = reference;
@@ -91,14 +93,13 @@ export function joinDrafts(...drafts: readonly (PromptDraft | null)[]): PromptDr
       const { text, mentions } = first.text === '' ? second : first;
       return { text, mentions, references };
     }
-    const start = first.text.length + 2;
-    const moved = second.mentions.map((mention) => ({
-      ...mention,
-      start: mention.start + start,
-      end: mention.end + start,
-    }));
+    const moved = moveMentions(second, first.text.length + 2);
     return { text: `${first.text}\n\n${second.text}`, mentions: [...first.mentions, ...moved], references };
   }, EMPTY_DRAFT);
+}
+
+export function moveMentions({ mentions }: PromptDraft, by: number): PromptDraft['mentions'] {
+  return mentions.map((mention) => ({ ...mention, start: mention.start + by, end: mention.end + by }));
 }
 
 /** As it was stored before the page was loaded again. Files that had not been read by then are gone. */
