@@ -11,6 +11,7 @@ import type { HtmlEditOperation } from '../source/compile-edit.ts';
 import { HtmlBlockActionRail } from './block-action-rail.tsx';
 import type { HtmlBox, HtmlPoint, HtmlSelectionMessage } from './bridge-messages.ts';
 import { HtmlFloatingToolbar } from './floating-toolbar.tsx';
+import type { PageSuccession } from './page-succession.ts';
 import { HtmlTextInput, type TextInputPort } from './text-input.tsx';
 import { useHtmlEditPresence } from './use-edit-presence.ts';
 import { useFrameBridge, type HtmlFrameNews } from './use-frame-bridge.ts';
@@ -25,36 +26,8 @@ interface EditedPageProps {
   readonly title: string;
   readonly fileUrl: string | null;
   readonly canEdit: boolean;
-  /** Where the page before was scrolled to. */
-  readonly getScroll: () => HtmlPoint;
-  readonly onScroll: (place: HtmlPoint) => void;
-  /** Undo or redo has changed the text here, and not on this page. */
-  readonly onMoved: (place: number) => void;
-  /** Where that was, for the first page that shows it. */
-  readonly takeMoved: () => number | null;
-  /** Where somebody was writing on the page before. */
-  readonly takeWritten: () => WrittenPlace | null;
-  readonly onWriting: (session: HtmlVisualSession, element: WrittenElement | null) => void;
-  readonly onPress: (isHeld: boolean) => void;
-  /** It could be shown now, or something is wrong with it. False when it is not wanted any more. */
-  readonly onMade: (session: HtmlVisualSession) => boolean;
-  readonly onSeen: (session: HtmlVisualSession) => void;
+  readonly succession: PageSuccession;
   readonly registerPrepare: (prepare: (() => Promise<void>) | null) => void;
-}
-
-export interface WrittenElement {
-  readonly session: HtmlVisualSession;
-  readonly id: string;
-  /** Puts what others have made of its text into what is being typed. */
-  readonly join: (change: HtmlTextChange) => void;
-  readonly findCaret: () => number | undefined;
-}
-
-export interface WrittenPlace {
-  /** Of the element, in the source. */
-  readonly start: number;
-  /** In its text. */
-  readonly caret: number;
 }
 
 interface TypedText {
@@ -66,7 +39,7 @@ interface TypedText {
 
 /** One frame with the page, and the tools over it. */
 export function EditedPage(props: EditedPageProps): ReactNode {
-  const { session, source, path, title, fileUrl, canEdit, onWriting, registerPrepare } = props;
+  const { session, source, path, title, fileUrl, canEdit, succession, registerPrepare } = props;
   const { t } = useLocalization();
   const pane = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -89,7 +62,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   const isUsable = session.valid && canEdit && isReady;
 
   const silence = useStableEventCallback(() => {
-    if (props.onMade(session)) setError(t('editor.html.bridgeFailed'));
+    if (succession.noteMade(session)) setError(t('editor.html.bridgeFailed'));
   });
   const receive = useStableEventCallback((message: HtmlFrameNews) => onMessage(message));
   const { send, onFrameLoad, understandsStyle } = useFrameBridge(
@@ -154,7 +127,7 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     setTyping(null);
     frame.current?.focus(); // a new page follows
     const moved = findTextChange(before, model.editorState.doc.toString());
-    if (moved) props.onMoved(moved.from);
+    if (moved) succession.noteMoved(moved.from);
   }
 
   function change(id: string, operation: HtmlEditOperation, gesture: string = crypto.randomUUID()): void {
@@ -222,34 +195,37 @@ export function EditedPage(props: EditedPageProps): ReactNode {
     if (chosen.edit) activate(chosen);
   }
 
+  /** The page can be shown now, and takes the place of the one before. */
+  function begin(): void {
+    if (!succession.noteMade(session)) return;
+    const { scroll, moved, written } = succession.takePlace();
+    // Whoever works with the keyboard on the page before, or waits for this one, goes on here. What can't be seen takes no
+    // focus.
+    const focused = document.activeElement!;
+    const isAwaited = focused !== document.body && focused.contains(pane.current);
+    const isFocused = isAwaited || pane.current?.parentElement?.contains(focused);
+    flushSync(() => setReady(true));
+    if (isFocused) frame.current?.focus();
+    setError(null);
+    send({ type: 'restore-scroll', ...scroll });
+    if (moved !== null) send({ type: 'reveal', id: session.findAt(moved) });
+    send({ type: 'enabled', value: canEdit });
+    sendBase(fileUrl);
+    const id = written && session.findAt(written.start);
+    if (id && session.read(id)?.start === written.start) {
+      caret.current = written.caret;
+      send({ type: 'edit', id });
+    }
+    succession.noteSeen(session);
+  }
+
   function onMessage(message: HtmlFrameNews): void {
-    if (message.type === 'press') return props.onPress(message.isHeld);
+    if (message.type === 'press') return succession.notePress(message.isHeld);
     if (!session.valid) return;
-    if (message.type === 'viewport') props.onScroll({ x: message.x, y: message.y });
+    if (message.type === 'viewport') succession.noteScroll({ x: message.x, y: message.y });
     else if (message.type === 'pointer') presence.move(message);
-    else if (message.type === 'ready') {
-      if (!props.onMade(session)) return;
-      const written = props.takeWritten();
-      // Whoever works with the keyboard on the page before, or waits for this one, goes on here. What can't be seen takes no
-      // focus.
-      const focused = document.activeElement!;
-      const isAwaited = focused !== document.body && focused.contains(pane.current);
-      const isFocused = isAwaited || pane.current?.parentElement?.contains(focused);
-      flushSync(() => setReady(true));
-      if (isFocused) frame.current?.focus();
-      setError(null);
-      send({ type: 'restore-scroll', ...props.getScroll() });
-      const moved = props.takeMoved();
-      if (moved !== null) send({ type: 'reveal', id: session.findAt(moved) });
-      send({ type: 'enabled', value: canEdit });
-      sendBase(fileUrl);
-      const id = written && session.findAt(written.start);
-      if (id && session.read(id)?.start === written.start) {
-        caret.current = written.caret;
-        send({ type: 'edit', id });
-      }
-      props.onSeen(session);
-    } else if (!canEdit) return;
+    else if (message.type === 'ready') begin();
+    else if (!canEdit) return;
     else if (message.type === 'clear') dismiss();
     else if (message.type === 'history') moveHistory(message.direction);
     else if (message.type === 'key') input.current?.press(message.key);
@@ -272,9 +248,9 @@ export function EditedPage(props: EditedPageProps): ReactNode {
   useEffect(() => {
     const join = (foreign: HtmlTextChange) => input.current?.join(foreign);
     const findCaret = () => input.current?.findCaret();
-    onWriting(session, writtenId === null ? null : { session, id: writtenId, join, findCaret });
-  }, [onWriting, session, writtenId]);
-  useEffect(() => () => onWriting(session, null), [onWriting, session]);
+    succession.noteWriting(session, writtenId === null ? null : { session, id: writtenId, join, findCaret });
+  }, [succession, session, writtenId]);
+  useEffect(() => () => succession.noteWriting(session, null), [succession, session]);
   useLayoutEffect(() => {
     if (isReady) sendBase(fileUrl);
   }, [isReady, fileUrl, sendBase]);
