@@ -118,11 +118,11 @@ test('what is sent while its conversation begins is heard, whoever has gone on t
 test('who clears a conversation as in a terminal goes on in a new one', async () => {
   const { conversation, heard } = converse(null, undefined, { closeAgentSession: async () => {} });
   await conversation.start();
-  for (const text of ['/clear', '/new', 'Hello']) {
+  for (const text of ['/clear', '/new', '/reset is slow']) {
     conversation.setDraft(text);
     await conversation.send();
   }
-  expect(heard).toEqual([['life 3', 'Hello']]);
+  expect(heard).toEqual([['life 3', '/reset is slow']]);
 
   const mention = { referenceId: 'beans', start: 13, end: 19 };
   conversation.setDraft('/clear Next, @beans', [mention]);

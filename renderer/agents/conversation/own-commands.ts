@@ -8,8 +8,11 @@ import { moveMentions, type PromptDraft } from '../references/prompt-draft.ts';
 /** Has a long conversation summarised, where the agent can do that. */
 export const COMPACT = 'compact';
 
-/** Have another conversation begin, maybe with words for it. People know them from terminals. */
-const CLEARING = /^\s*\/(clear|new|reset)(?:\s+|$)/u;
+/**
+ * Have another conversation begin, "clear" maybe with words for it. People know them from terminals. Words behind the others
+ * are about an address or a page of that name.
+ */
+const CLEARING = /^\s*\/(clear(?=\s|$)|(?:new|reset)(?=[ \t]*(?:\n|$)))\s*/u;
 
 export function isCompacting({ text }: PromptDraft, snapshot: AgentSessionSnapshot | null): boolean {
   return text.trim() === `/${COMPACT}` && snapshot?.capabilities.compaction === true;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { codedError } from '#shared/coded-error.ts';
 import type { AgentTurnOutcome, AgentTurnRecovery, AgentUsage } from '#shared/agents/contract/display.ts';
@@ -331,8 +332,10 @@ export function createAcpAdapter(
       // A command is one only at the very beginning.
       const [, command = '', more = ''] = /^\s*\/(\S+)\s*(\S?)/u.exec(prompt) ?? [];
       const isCommand = commands.some(({ name }) => name === command);
-      // Agents tell their commands shortly after they have begun. OpenCode keeps some to itself, which take no words.
-      const isText = !isCommand && (/[./]/u.test(command) || (commands.length > 0 && more !== ''));
+      const isPath = /[./]/u.test(command) || (command !== '' && existsSync(`/${command}`));
+      // Agents tell their commands shortly after they have begun, but OpenCode keeps this one to itself.
+      const isUnknown = commands.length > 0 && more !== '' && command !== 'compact';
+      const isText = !isCommand && (isPath || isUnknown);
       const instructions = isCommand ? null : await reminder.next();
       const options = { instructions, isText, seesPictures: seesPictures(connection.client.agent) };
       const blocks = await buildAcpPrompt(prompt, references, options);

@@ -8,7 +8,8 @@ export async function buildClaudePrompt(
   instructions: ProjectInstructions | null,
 ): Promise<string | readonly object[]> {
   const { pictures, paths } = sortFiles(prompt, references);
-  const text = wrapPrompt(prompt, { paths });
+  const isText = /^\s*\/(?:new|reset)[ \t]+\S/u.test(prompt); // it would clear the conversation, whatever follows
+  const text = wrapPrompt(prompt, { paths, isText });
   // Behind each "@" of the last text, Claude Code reads a file without a question. The project must name none there.
   const told = instructions ? [{ type: 'text', text: wrapPrompt('', { instructions }).trimEnd() }] : [];
   const images = await Promise.all(
