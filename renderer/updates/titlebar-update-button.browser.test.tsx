@@ -2,11 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { UpdateState } from '#shared/updates/update-state.ts';
 import { render } from '#ui/fixtures/render.tsx';
-import { stayInText } from '#ui/kit/controls/stay-in-text.ts';
 import { TitlebarUpdateButton } from './titlebar-update-button.tsx';
 
 test('whoever does not restart after all writes on where they were', async () => {
-  stayInText();
   const updateNow = vi.fn();
   const state = { status: 'downloaded', availableVersion: '1.5.0' } as UpdateState;
   render(

@@ -29,6 +29,7 @@ export function TitlebarUpdateButton({ state, onUpdateNow }: TitlebarUpdateButto
       }
       disabled={isInstalling}
       aria-busy={isInstalling}
+      onMouseDown={(event) => event.preventDefault()} // who then says “not now” writes on
       onClick={() => void onUpdateNow()}
     >
       {t(
