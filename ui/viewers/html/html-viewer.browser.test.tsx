@@ -73,10 +73,11 @@ test.each(['transform: translate(50%, 50%)', 'transform: scale(1.1)', 'scale: 1.
   },
 );
 
+// In some fonts, letters lie half a pixel higher.
 test.each([
-  ['display: grid; place-content: center', /^42px 0px 0px 1\d\d/],
-  ['direction: rtl; border: 10px solid', /^10px 10px 0px$/],
-  ['line-height: 40px; padding: 5px; text-align: center', /^5px 5px 0px$/],
+  ['display: grid; place-content: center', /^(?:41\.5|42)px 0px 0px 1\d\d/],
+  ['direction: rtl; border: 10px solid', /^(?:9\.5|10)px 10px 0px$/],
+  ['line-height: 40px; padding: 5px; text-align: center', /^(?:4\.5|5)px 5px 0px$/],
 ])('a text stays where it is while it is written: %s', async (style, padding) => {
   await open(
     `<!doctype html><p style="margin: 0; width: 400px; height: 100px; font: 16px/16px monospace; ${style}">Boat</p>`,
@@ -90,7 +91,7 @@ test.each([
 test('a paragraph that was emptied can be written on again', async () => {
   await open('<!doctype html><p title="Oars"></p>');
   const frame = page.frameLocator(page.elementLocator(document.querySelector('iframe')!));
-  await userEvent.click(frame.getByTitle('Oars'), { timeout: 3_000 });
+  await userEvent.click(frame.getByTitle('Oars'));
   await expect.element(page.getByRole('textbox')).toHaveValue('');
 });
 
@@ -144,6 +145,20 @@ test('whoever looks at another window while writing writes on in the same text, 
   await expect.element(page.getByRole('textbox')).toHaveValue('Boats, oarks');
   await press('Sails');
   await expect.element(page.getByRole('textbox')).toHaveValue('Sails');
+});
+
+test('whoever has gone on from a text to its tools keeps the keys there while the page changes', async () => {
+  const { session } = await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await expect.element(page.getByRole('combobox')).toBeVisible();
+  (page.getByRole('combobox').element() as HTMLElement).focus();
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const frame = document.querySelector('iframe')!;
+  session.reconcileExternalBaseline('<!doctype html><p>Boats</p><p>Sails</p>', '3');
+  await expect.poll(() => frame.isConnected).toBe(false);
+  await userEvent.keyboard('!');
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
 });
 
 test('whoever writes while git changes the files writes on in the same text', async () => {

@@ -27,7 +27,8 @@ export interface TextInputPort {
   readonly join: (change: HtmlTextChange) => void;
   /** Does one step of the document's history. False when that changes another place of the page. */
   readonly moveHistory: (move: () => void) => boolean;
-  readonly findCaret: () => number;
+  /** Undefined while the keys are for something else, such as a dialog. */
+  readonly findCaret: () => number | undefined;
   /** Takes a key that was pressed before the input had the focus. */
   readonly press: (key: string) => void;
 }
@@ -124,7 +125,8 @@ export function HtmlTextInput(props: HtmlTextInputProps): ReactNode {
     earlyAt.current = input.selectionStart;
   }, [pressed]);
   useImperativeHandle(port, () => {
-    const findCaret = () => field.current!.selectionStart;
+    const findCaret = () =>
+      field.current === document.activeElement ? field.current?.selectionStart : undefined;
     return { write: finishWriting, join, moveHistory, findCaret, press };
   }, [finishWriting, join, moveHistory, press]);
   useEffect(() => () => onComposition(false), [onComposition]);
