@@ -71,6 +71,7 @@ export function EditorPane({
         isEmpty ? t('editor.panes.empty') : t('editor.panes.label', { name: bidiIsolate(editorLabel) })
       }
       onFocusCapture={onActivate}
+      onKeyDownCapture={() => active || onActivate()} // whoever has only scrolled another one writes on here
       onPointerUp={(event) => event.button === 0 && onActivate()}
       onPointerMove={onPointerMove}
       onPointerLeave={onPointerLeave}

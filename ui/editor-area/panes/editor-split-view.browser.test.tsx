@@ -86,6 +86,17 @@ test('the next document opens where somebody has clicked last, also into a page 
   await expect.element(pane('page')).toHaveAttribute('data-active');
 });
 
+test('whoever has only scrolled another document, and writes on, has the next one open where they write', async () => {
+  openTwo();
+  (handleOf('b').element() as HTMLElement).focus();
+  pane('page')
+    .element()
+    .dispatchEvent(new PointerEvent('pointerup', { bubbles: true }));
+  await expect.element(pane('page')).toHaveAttribute('data-active');
+  await userEvent.keyboard('a');
+  await expect.element(pane('b')).toHaveAttribute('data-active');
+});
+
 test('several panes say whose they are, and a dragged one shows its picture', async () => {
   const picture = { dataUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=', width: 10, height: 10 };
   connectNativeSurfaces({

@@ -37,9 +37,9 @@ export function stayInText(): void {
  * corner that makes it larger.
  */
 function isOnScrollBar(target: Element, { offsetX, offsetY }: MouseEvent): boolean {
-  const { clientWidth, clientHeight, scrollWidth, scrollHeight } = target;
-  const isBeside = offsetX > clientWidth && scrollHeight > clientHeight;
-  const isBelow = offsetY > clientHeight && scrollWidth > clientWidth;
+  const { clientWidth, clientHeight, scrollWidth, scrollHeight, currentCSSZoom: zoom } = target;
+  const isBeside = offsetX > clientWidth * zoom && scrollHeight > clientHeight;
+  const isBelow = offsetY > clientHeight * zoom && scrollWidth > clientWidth;
   return clientWidth > 0 && (isBeside || isBelow) && !target.matches(TEXT);
 }
 
