@@ -2,7 +2,8 @@ import type { ChangeSpec, EditorState, Line } from '@codemirror/state';
 import type { Command } from '@codemirror/view';
 import type { SyntaxNode } from '@lezer/common';
 import { findDrawnBlock } from '../blocks/block-edges.ts';
-import { closestNode, readTreeAround } from '../syntax/closest-node.ts';
+import { closestNode, isInSourceBlock, readTreeAround } from '../syntax/closest-node.ts';
+import { getFrontMatterEnd } from '../syntax/front-matter.ts';
 import { isOrdered, readListPrefix, readQuotePrefix, type ListPrefix } from './line-shapes.ts';
 import { withOrderedNumbers } from './renumber-lists.ts';
 
@@ -93,11 +94,13 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
       (line) => {
         const quote = readQuotePrefix(line.text);
         const item = readListPrefix(line.text.slice(quote.length));
-        hasItem ||= item !== null;
-        if (!item || line.from < movedTo) return null;
-        const { indentation, marker } = place(item, itemsAbove(state, line));
+        if (!item) return null;
         const from = line.from + quote.length;
         const to = from + item.indentation.length + item.marker.length;
+        if (to < getFrontMatterEnd(state.doc) || isInSourceBlock(state, to)) return null; // no list, but somebody's code
+        hasItem = true;
+        if (line.from < movedTo) return null;
+        const { indentation, marker } = place(item, itemsAbove(state, line));
         if (state.doc.sliceString(from, to) === indentation + marker) return null;
         const node = closestNode(
           readTreeAround(state, to).resolveInner(to, -1),

@@ -550,6 +550,7 @@ test.each([
   // an item goes no further in than below the one above it
   ['- a\n- b‸', '{Tab}{Tab}z', '- a\n  - bz‸'],
   ['- a‸', '{Tab}{Tab}z', '  - az‸'],
+  ['---\nb:\n- a‸\n---', '{Tab}{Tab}z', '---\nb:\n    - az‸\n---'],
   // tasks and links by keys
   ['- [ ] ‸a', '{Control>}{Enter}{/Control}', '- [x] ‸a'],
   // a list takes in nothing from below it
