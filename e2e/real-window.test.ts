@@ -92,16 +92,37 @@ test.runIf(TOOLS.every(isInstalled))(
 );
 
 test.runIf(TOOLS.every(isInstalled))(
-  'a window keeps its least size only as far as the screen has room',
+  'a window keeps its least size only as far as the screen and its window manager have room',
   async () => {
     const environment = { DISPLAY: await startScreen('1024x480'), MARROVEK_TEST_WINDOWS: '1' };
     const window = await (await startApplication({ environment })).window();
     await window.getByRole('button', { name: 'Open folder' }).waitFor();
     const size = () => window.evaluate(() => [innerWidth, innerHeight]);
     await expect.poll(size).toEqual([1024, 448]);
-    execFileSync('wmctrl', ['-r', 'MarroVek', '-e', '0,0,0,200,200'], {
-      env: { ...process.env, ...environment },
-    });
-    await expect.poll(size).toEqual([640, 448]);
+    const resize = (width: number, height: number) =>
+      execFileSync('wmctrl', ['-r', 'MarroVek', '-e', `0,0,0,${width},${height}`], {
+        env: { ...process.env, ...environment },
+      });
+    const makeTooSmall = async () => {
+      resize(800, 448);
+      await expect.poll(size).toEqual([800, 448]);
+      resize(500, 400);
+      await expect.poll(size).toEqual([640, 448]);
+    };
+    await makeTooSmall();
+    await makeTooSmall();
+
+    // As a window manager does that lays out its windows side by side.
+    let lastPutBack = performance.now();
+    const putBack = async () => {
+      if ((await size())[0] !== 500) {
+        resize(500, 400);
+        lastPutBack = performance.now();
+      }
+      return performance.now() - lastPutBack;
+    };
+    await expect.poll(putBack).toBeGreaterThan(3_000);
+
+    await makeTooSmall();
   },
 );

@@ -32,6 +32,8 @@ interface WindowParts {
 
 /** The user's hand and the window manager's animations send many changes; the last one counts. */
 const REST_MS = 60;
+/** Within that, a window manager that lays out windows side by side puts back one that has made itself larger. */
+const PUT_BACK_MS = 2_000;
 /** A window without any title would show its address. */
 const NO_TITLE = '\u200b';
 
@@ -42,6 +44,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
   let size = atLeast(options.size, minimumSize);
   let contentSize = size;
   let corner: { left: number; top: number } | null = null; // where the user has put it
+  let enlarged = { from: size, at: -Infinity, again: false }; // the last time it was too small
   let state: BrowserWindowInfo['state'] = 'normal';
   let visible = false;
   let seen = false; // it opens minimised, which is nobody's wish
@@ -161,6 +164,21 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
     });
   }
 
+  /** The browser knows no least size. */
+  function enlarge(from: Size): void {
+    command(async (controller, windowId) => {
+      const room = await findMiddle(controller, atLeast(from, minimumSize), windowId);
+      const next = atLeast(room, from);
+      if (isSameSize(next, from)) return;
+      const now = performance.now();
+      const again = isSameSize(from, enlarged.from) && now - enlarged.at < PUT_BACK_MS;
+      // Whoever pauses before letting go of the frame puts it back too, but only once.
+      if (again && enlarged.again) return;
+      enlarged = { from, at: now, again };
+      await controller.call('windows.update', windowId, next);
+    });
+  }
+
   function showTitle(): void {
     const text = JSON.stringify(title || NO_TITLE);
     page.run(`document.title = ${text}`).catch(() => {}); // the next document shows it
@@ -190,8 +208,7 @@ export function createBrowserWindow(options: WindowOptions, parts: WindowParts):
   async function settle({ width, height, left, top }: BrowserWindowInfo): Promise<void> {
     const allowed = atLeast({ width, height }, minimumSize);
     if (state === 'normal') corner = { left, top };
-    // The browser knows no least size.
-    if (state === 'normal' && !isSameSize(allowed, { width, height })) resize(allowed);
+    if (state === 'normal' && !isSameSize(allowed, { width, height })) enlarge({ width, height });
     size = allowed;
     contentSize = await page.run<Size>('({ width: innerWidth, height: innerHeight })').catch(() => allowed);
   }
