@@ -86,6 +86,19 @@ test.each([[[]], [['']], [['../x']], [['/etc/passwd']], [['a/./b']], ['a']])(
   },
 );
 
+test('a deletion that is staged twice is no failure, and takes nothing else along', async () => {
+  commit('gone', 'other');
+  rmSync(path.join(root, 'gone'));
+  write('other', 'changed');
+  await stageWorkspaceGitPaths(root, ['gone']);
+  await stageWorkspaceGitPaths(root, ['gone']);
+  expect(status()).toEqual(['D  gone', ' M other']);
+  await expect(stageWorkspaceGitPaths(root, ['gone', 'unknown'])).rejects.toThrow("'unknown' did not match");
+  write('gone', 'back');
+  await stageWorkspaceGitPaths(root, ['gone']);
+  expect(status()).toEqual(['M  gone', ' M other']);
+});
+
 test('repositories and worktrees inside the project are neither committed nor deleted', async () => {
   commit('a');
   git('worktree', 'add', '--quiet', '.worktrees/feature', '-b', 'feature');

@@ -1,3 +1,7 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mapWithLimit } from '#shared/map-with-limit.ts';
+import { listWithGit } from '../ask-git.ts';
 import { changeGit } from '../change-git.ts';
 import { readChangedFiles } from '../status/changed-files.ts';
 import { explainedByGit } from '../git-failure.ts';
@@ -11,9 +15,23 @@ export async function stageWorkspaceGitPaths(rootPath: string, paths: unknown): 
     const { repositories } = await listUntrackedFiles(rootPath, wanted);
     const repository = wanted.find((name) => repositories.includes(name));
     if (repository !== undefined) throw new Error(`"${repository}" is a repository of its own.`);
-    await changeGit(rootPath, ['add', '--all'], { paths: wanted });
+    const left = await leaveOutStagedDeletions(rootPath, wanted);
+    if (left.length > 0) await changeGit(rootPath, ['add', '--all'], { paths: left }); // without any, it would take all
   }
   await explainedByGit('Unable to stage changes', stage());
+}
+
+/** Whoever presses twice stages a deletion twice, and git no longer knows such a file by then. */
+async function leaveOutStagedDeletions(
+  rootPath: string,
+  names: readonly string[],
+): Promise<readonly string[]> {
+  const options = ['--name-only', '--no-renames', '--diff-filter=D', '--relative', '-z'];
+  const deleted = new Set(await listWithGit(rootPath, ['diff', '--cached', ...options]));
+  const isLeft = await mapWithLimit(names, 32, async (name) => {
+    return !deleted.has(name) || (await lstat(join(rootPath, name)).catch(() => null)) !== null;
+  });
+  return names.filter((_, index) => isLeft[index]);
 }
 
 /** Not in the middle of a merge: that would declare all conflicts resolved, marks and all. */
