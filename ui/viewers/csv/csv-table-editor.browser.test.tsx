@@ -206,12 +206,14 @@ test('Tab out of the last cell adds no row, and whoever writes on there writes a
   expect(port.readSnapshot().content).toBe('name,price\npeas,1\n');
   await userEvent.keyboard('red beet{Tab}2{Tab}');
   expect(port.readSnapshot().content).toBe('name,price\npeas,1\nred beet,2\n');
+  await userEvent.keyboard('{Tab}red beet');
+  expect(port.readSnapshot().content).toBe('name,price\npeas,1\nred beet,2\n,red beet\n');
 });
 
 test('whoever takes back a new row or column writes on in the cell before it', async () => {
   const port = open('name,price\npeas,1\n');
   await userEvent.click(cell(1, 2));
-  await userEvent.keyboard('{End}0{Tab}{Control>}z{/Control}2{Tab}beans{Control>}zz{/Control}3');
+  await userEvent.keyboard('{End}0{Tab}{Control>}z{/Control}2{Tab}b{Control>}zz{/Control}3');
   expect(port.readSnapshot().content).toBe('name,price\npeas,123\n');
   await userEvent.click(page.getByRole('button', { name: 'Add column' }));
   await userEvent.keyboard('{Control>}z{/Control}4');

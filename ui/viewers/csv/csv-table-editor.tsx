@@ -223,10 +223,12 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
     }
   }
 
-  /** Tab leads from the last cell to the button for rows. Whoever writes on there means the next row. */
-  function writeOn({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-    if (key.length > 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
-    flushSync(() => finish(model.appendRow(hasHeader))); // the letter goes into its first cell
+  /** Tab leads from the last cell to the buttons for rows and columns. Whoever writes on there means the next row. */
+  function writeOn({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, columnIndex: number): void {
+    const isPaste = (ctrlKey || metaKey) && /^v$/i.test(key);
+    if (!isPaste && (key.length > 1 || key === ' ' || ctrlKey || metaKey || altKey)) return;
+    const { changed, focus } = model.appendRow(hasHeader);
+    if (focus) flushSync(() => finish({ changed, focus: { ...focus, columnIndex } })); // the letter goes there
   }
 
   const isNumeric = useMemo(() => createNumericColumns(model.getSnapshot().rows, columns), [model, columns]);
@@ -340,7 +342,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
                 title={t('editor.table.addRow')}
                 aria-label={t('editor.table.addRow')}
                 onClick={() => finish(model.appendRow(hasHeader))}
-                onKeyDown={writeOn}
+                onKeyDown={(event) => writeOn(event, 0)}
               />
               <button
                 type="button"
@@ -348,6 +350,7 @@ export function CsvTableEditor(props: CsvTableEditorProps): ReactNode {
                 title={t('editor.table.addColumn')}
                 aria-label={t('editor.table.addColumn')}
                 onClick={() => finish(model.appendColumn(hasHeader))}
+                onKeyDown={(event) => writeOn(event, Math.min(1, columns.length - 1))}
               />
               <CsvTableResizeControl
                 dataRowCount={rows.length - headerRows}
