@@ -14,22 +14,23 @@ const intent = { id: '1', kind: 'opened', workspacePath: '/garden' } as const;
 
 test.each([
   ['a first document opens by itself', false, ['readme.md']],
-  ['whoever has clicked on another one before that stays there', true, []],
-])('%s', async (_, hasClicked, expected) => {
+  ['whoever has chosen something before that stays there', true, []],
+])('%s', async (_, hasChosen, expected) => {
   const listing = Promise.withResolvers<readonly DataNode[]>();
   const dataPort = { listChildren: () => listing.promise } as unknown as DataPort;
   const opened: string[] = [];
   const consume = vi.fn();
-  function Window({ hasOpenEditors }: { readonly hasOpenEditors: boolean }) {
+  let isInUse = false;
+  function Window() {
     const open = (path: string) => void opened.push(path);
     const revealAgentWorkbench = () => {};
     const window = { intent, dataPort, folders, editorHydrated: true, open, consume, revealAgentWorkbench };
-    useWorkspaceOpenIntent({ ...window, hasOpenEditors });
+    useWorkspaceOpenIntent({ ...window, isInUse: () => isInUse });
     return null;
   }
   const root = createRoot(document.createElement('div'));
-  flushSync(() => root.render(<Window hasOpenEditors={false} />));
-  flushSync(() => root.render(<Window hasOpenEditors={hasClicked} />));
+  flushSync(() => root.render(<Window />));
+  isInUse = hasChosen;
   listing.resolve([readme]);
   await vi.waitFor(() => expect(consume).toHaveBeenCalledWith('1'));
   expect(opened).toEqual(expected);

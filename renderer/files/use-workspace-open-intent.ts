@@ -11,7 +11,8 @@ interface WorkspaceOpenIntentOptions {
   readonly folders: readonly WorkspaceFolder[];
   /** The stored editors have been restored. */
   readonly editorHydrated: boolean;
-  readonly hasOpenEditors: boolean;
+  /** Documents are open, or somebody has chosen something: no first document opens over it. */
+  readonly isInUse: () => boolean;
   readonly open: (path: string, node: DataNode) => void;
   readonly consume: (intentId: string, error?: unknown) => void;
   readonly revealAgentWorkbench: () => void;
@@ -30,8 +31,8 @@ export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): voi
   const fail = useEffectEvent((opened: WorkspaceOpenIntent, error: unknown) =>
     options.consume(opened.id, error),
   );
-  const keepsEditors = useEffectEvent(
-    ({ preferredOpenPath }: WorkspaceOpenIntent) => preferredOpenPath === undefined && options.hasOpenEditors,
+  const staysAsItIs = useEffectEvent(
+    ({ preferredOpenPath }: WorkspaceOpenIntent) => preferredOpenPath === undefined && options.isInUse(),
   );
 
   const isNew = intent?.kind === 'opened' || intent?.kind === 'created';
@@ -43,14 +44,14 @@ export function useWorkspaceOpenIntent(options: WorkspaceOpenIntentOptions): voi
 
   useEffect(() => {
     if (!intent || !editorHydrated || folders.length === 0) return;
-    if (keepsEditors(intent)) {
+    if (staysAsItIs(intent)) {
       finish(intent, null);
       return;
     }
     let isAbandoned = false;
     resolveWorkspaceOpenTarget(dataPort, folders, intent).then(
-      // Whoever has opened a document meanwhile stays there.
-      (node) => isAbandoned || finish(intent, keepsEditors(intent) ? null : node),
+      // Whoever has chosen something meanwhile stays there.
+      (node) => isAbandoned || finish(intent, staysAsItIs(intent) ? null : node),
       (error: unknown) => isAbandoned || fail(intent, error),
     );
     return () => void (isAbandoned = true);

@@ -89,7 +89,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
   const { count: replaced } = useStoreState(replacedFiles);
   const storage = getEditorStorageIdentity(port);
   const editors = useWorkspaceEditors(workspace, port.resolveNode);
-  const { activePath, open, leave, focusPane } = useActiveEntry(editors);
+  const { activePath, open, openFound, hasChosen, leave, focusPane } = useActiveEntry(editors);
   useEffect(() => {
     const place = activePath === null ? null : findWorkspaceResource(workspace, activePath);
     activeDocument.set({
@@ -122,13 +122,6 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     desktop,
   );
 
-  /** False when there is no such entry. */
-  async function show(path: string): Promise<boolean> {
-    const node = await port.resolveNode(path).catch(() => null);
-    if (node) open(node.path, node);
-    return node !== null;
-  }
-
   /** For a document that somebody is about to open. */
   function startViewer(node: DataNode): void {
     const place = findWorkspaceResource(workspace, node.path);
@@ -142,7 +135,7 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
     dataPort: port,
     folders,
     editorHydrated: editors.hydrated,
-    hasOpenEditors: editors.state.editors.length > 0,
+    isInUse: () => editors.state.editors.length > 0 || hasChosen(),
     open,
     consume: props.onIntentConsumed,
     revealAgentWorkbench() {
@@ -222,7 +215,12 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
 
   return (
     <>
-      <WorkspaceLocationBar folders={folders} activePath={activePath} show={show} />
+      <WorkspaceLocationBar
+        folders={folders}
+        activePath={activePath}
+        resolveNode={port.resolveNode}
+        openFound={openFound}
+      />
       <DataWorkspace
         workspace={primary}
         dataPort={port}

@@ -12,9 +12,11 @@ interface DesktopShellLocationBarProps {
 /** An address bar below the title bar. */
 export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocationBarProps): ReactNode {
   const { t } = useLocalization();
-  const [shown, setShown] = useState({ path, text: path, isBeingTyped: false, isRefused: false });
-  if (shown.path !== path) {
-    setShown({ ...shown, path, ...(!shown.isBeingTyped && { text: path, isRefused: false }) });
+  const [shown, setShown] = useState({ path, text: path, isBeingChanged: false, isRefused: false });
+  // A new text would unmark what somebody is about to type over.
+  const isAboutToChange = shown.isBeingChanged && shown.text === shown.path;
+  if (shown.path !== path && !isAboutToChange) {
+    setShown({ ...shown, path, ...(!shown.isBeingChanged && { text: path, isRefused: false }) });
   }
   const { text, isRefused } = shown;
   const address = t('shell.locationBar.address');
@@ -23,13 +25,16 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     const typed = text.trim();
-    endTyping();
+    endChange();
     const isThere = typed === '' || (await onNavigate(typed)); // an empty field shows again where one is
     setShown((now) =>
-      now.isBeingTyped ? now : { ...now, text: isThere ? now.path : now.text, isRefused: !isThere },
+      now.isBeingChanged || now.text !== text
+        ? now // something newer is there
+        : { ...now, text: isThere ? now.path : text, isRefused: !isThere },
     );
   }
-  const endTyping = () => setShown((now) => ({ ...now, isBeingTyped: false }));
+  const beginChange = () => setShown((now) => ({ ...now, isBeingChanged: true }));
+  const endChange = () => setShown((now) => ({ ...now, isBeingChanged: false }));
 
   return (
     <form
@@ -50,9 +55,13 @@ export function DesktopShellLocationBar({ path, onNavigate }: DesktopShellLocati
           title={text}
           value={text}
           onChange={(event) =>
-            setShown({ path, text: event.target.value, isBeingTyped: true, isRefused: false })
+            setShown({ path, text: event.target.value, isBeingChanged: true, isRefused: false })
           }
-          onBlur={endTyping}
+          onFocus={beginChange}
+          onSelect={({ currentTarget: { selectionStart, selectionEnd } }) =>
+            selectionStart !== selectionEnd && beginChange()
+          }
+          onBlur={endChange}
         />
         <ChevronDown
           className="desktop-shell-location-bar-dropdown"
