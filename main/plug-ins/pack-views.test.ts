@@ -1,6 +1,7 @@
 import { appendFile, chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FakePage } from '#runtime/fake/fake-page.ts';
 import { createFakeRuntime, type FakeRuntime } from '#runtime/fake/fake-runtime.ts';
@@ -109,18 +110,23 @@ test.each([
 test('a document that was saved is read anew, and one that only has other rights goes on', async () => {
   const pack = await show('one');
   const file = path.join(rootPath, 'a.woff2');
-  const { handle } = await open(pack);
+  const { handle: before } = await open(pack);
   const loads = vi.fn();
   pack.page.on('loaded', loads);
-  await chmod(file, 0o600);
-  views.reload(window.page, { sessionId: 'one' });
-  expect(await read(pack, { handle, offset: 0, length: 1 })).toBe('a');
   await appendFile(file, 'gh');
-  await expect(read(pack, { handle, offset: 0, length: 1 })).rejects.toThrow('The document has changed');
+  const part = { offset: 0, length: 1 };
+  await expect(read(pack, { handle: before, ...part })).rejects.toThrow('The document has changed');
   expect(loads).not.toHaveBeenCalled();
   views.reload(window.page, { sessionId: 'one' });
   await vi.waitFor(() => expect(loads).toHaveBeenCalledOnce());
-  expect((await open(pack)).sizeBytes).toBe(8);
+  const { handle, sizeBytes } = await open(pack);
+  expect(sizeBytes).toBe(8);
+
+  await chmod(file, 0o600);
+  views.reload(window.page, { sessionId: 'one' });
+  await delay(100);
+  expect(await read(pack, { handle, ...part })).toBe('a');
+  expect(loads).toHaveBeenCalledOnce();
 });
 
 test('a pack gets the files of its own version, however many it asks for at once, and nothing of others', async () => {
