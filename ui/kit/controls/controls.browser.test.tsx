@@ -143,7 +143,7 @@ test('whoever stops a recording while writing writes on', async () => {
   render(
     <>
       <textarea />
-      <audio controls src={SILENCE} data-testid="player">
+      <audio controls loop src={SILENCE} data-testid="player">
         <track kind="captions" />
       </audio>
     </>,
