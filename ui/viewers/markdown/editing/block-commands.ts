@@ -94,12 +94,11 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
       (line) => {
         const quote = readQuotePrefix(line.text);
         const item = readListPrefix(line.text.slice(quote.length));
-        if (!item) return null;
+        if (!item || line.from < movedTo) return null;
         const from = line.from + quote.length;
         const to = from + item.indentation.length + item.marker.length;
         if (to < getFrontMatterEnd(state.doc) || isInSourceBlock(state, to)) return null; // no list, but somebody's code
         hasItem = true;
-        if (line.from < movedTo) return null;
         const { indentation, marker } = place(item, itemsAbove(state, line));
         if (state.doc.sliceString(from, to) === indentation + marker) return null;
         const node = closestNode(
