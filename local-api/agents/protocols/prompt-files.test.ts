@@ -15,7 +15,7 @@ const photo = {
 } as const;
 
 test.each([
-  ['Claude Code', () => buildClaudePrompt('Look', [photo], null)],
+  ['Claude Code', () => buildClaudePrompt('Look', [photo], null, [])],
   ['Pi', () => buildPiTurnInput('Look', [photo])],
   ['other agents', () => buildAcpPrompt('Look', [photo], { instructions: null, seesPictures: true })],
 ])('%s: a picture that is too large to be sent goes by its path', async (_, build) => {

@@ -51,11 +51,13 @@ test('a prompt is answered also by a run that had begun without it, and nothing 
 });
 
 test('Claude Code hears when the project asks something else, and answers commands without its model', async () => {
-  const { program, folder } = scriptClaude(`
-    const parts = [JSON.parse(line).message.content].flat();
+  const { program, folder } = scriptClaude(
+    `const parts = [JSON.parse(line).message.content].flat();
     const content = parts.map((part) => part.text ?? part).join('\\n');
     say({ type: 'system', subtype: 'local_command_output', uuid, content });
-    say({ type: 'result', subtype: 'success' });`);
+    say({ type: 'result', subtype: 'success' });`,
+    { initialize: { commands: [{ name: 'new' }] } },
+  );
   const { open, texts, say, ended } = connectAgent(CLAUDE_RUNTIME, program, folder);
   writeFileSync(path.join(folder, 'CLAUDE.md'), 'Use tabs.');
   await open();
@@ -67,6 +69,8 @@ test('Claude Code hears when the project asks something else, and answers comman
   expect(await hear('One')).toBe('One');
   writeFileSync(path.join(folder, 'CLAUDE.md'), 'Use spaces.');
   expect(await hear('/cost')).toBe('/cost');
+  expect(await hear('/new bed')).toBe('/new bed'); // the user's own
+  expect(await hear('/reset is slow')).not.toMatch(/^\//);
   expect(await hear('Two')).toContain('Use spaces.');
   expect(await hear('Three')).toBe('Three');
 });

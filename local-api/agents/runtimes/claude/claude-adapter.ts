@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { codedError } from '#shared/coded-error.ts';
+import type { AgentCommand } from '#shared/agents/contract/runtime.ts';
 import { fieldsOf, type Fields } from '#shared/fields.ts';
 import { canonicalPath } from '../../../files/canonical-path.ts';
 import { isSameOrInsidePath } from '../../../files/path-policy.ts';
@@ -106,6 +107,7 @@ export function createClaudeAdapter(
   /** Its program was begun with them, and so keeps them whatever else it forgets. */
   let lastingInstructions: string | null = null;
   let current: { readonly model: string | null; readonly effort: string | null };
+  let offered: readonly AgentCommand[] = [];
   let turn: Turn | null = null;
   /** What helpers in the background do between two turns belongs to the first. */
   let latest: ClaudeTurn | null = null;
@@ -151,11 +153,12 @@ export function createClaudeAdapter(
       effort: textOf(applied['effort']) || null,
     };
     if (models.some(({ model }) => model === choices.model)) await choose(choices);
+    offered = claudeCommands(about['commands']);
     return {
       providerSessionId: sessionId,
       models,
       modes: CLAUDE_MODES,
-      commands: claudeCommands(about['commands']),
+      commands: offered,
       capabilities: CAPABILITIES,
     };
   };
@@ -265,7 +268,7 @@ export function createClaudeAdapter(
     try {
       await choose(choices);
       const changed = prompt.startsWith('/') ? null : await reminder.next();
-      const content = await buildClaudePrompt(prompt, references, changed);
+      const content = await buildClaudePrompt(prompt, references, changed, offered);
       connected().send({
         type: 'user',
         message: { role: 'user', content },
