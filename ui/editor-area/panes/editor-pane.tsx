@@ -16,6 +16,8 @@ export interface EditorPaneFileDrop {
 
 export interface EditorPaneProps extends EditorPaneHandleProps {
   readonly active: boolean;
+  /** The active pane is empty, and waits for the next document. */
+  readonly isNextEmpty: boolean;
   readonly fileDrop: EditorPaneFileDrop;
   readonly onActivate: () => void;
   /** Shown while the pane is empty; without it, a hint to select a file. */
@@ -27,6 +29,7 @@ export interface EditorPaneProps extends EditorPaneHandleProps {
 /** One document with what belongs to it: its handle, its menu, and the place where others can be dropped. */
 export function EditorPane({
   active,
+  isNextEmpty,
   fileDrop,
   onActivate,
   emptySlot,
@@ -71,7 +74,7 @@ export function EditorPane({
         isEmpty ? t('editor.panes.empty') : t('editor.panes.label', { name: bidiIsolate(editorLabel) })
       }
       onFocusCapture={onActivate}
-      onKeyDownCapture={() => active || onActivate()} // whoever has only scrolled another one writes on here
+      onKeyDownCapture={() => active || isNextEmpty || onActivate()} // whoever has only scrolled another one writes on here
       onPointerUp={(event) => event.button === 0 && onActivate()}
       onPointerMove={onPointerMove}
       onPointerLeave={onPointerLeave}

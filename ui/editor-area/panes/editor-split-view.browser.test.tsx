@@ -97,6 +97,17 @@ test('whoever has only scrolled another document, and writes on, has the next on
   await expect.element(pane('b')).toHaveAttribute('data-active');
 });
 
+test('an empty pane waits for the next document while somebody writes on beside it', async () => {
+  openTwo();
+  (handleOf('b').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('menuitem', { name: 'Split pane' }).click();
+  await userEvent.keyboard('a');
+  await expect
+    .element(page.getByRole('region', { name: 'Empty editor pane' }))
+    .toHaveAttribute('data-active');
+});
+
 test('several panes say whose they are, and a dragged one shows its picture', async () => {
   const picture = { dataUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=', width: 10, height: 10 };
   connectNativeSurfaces({

@@ -6,7 +6,12 @@ import { PaneSlot, SplitLayout, usePaneHosts } from '../../kit/panes/split-layou
 import { commitEditorLayout } from '../../viewers/surface/editor-layout.ts';
 import type { EditorGroupState } from './editor-group.ts';
 import { EditorPaneContainer, type CommonEditorPaneProps } from './editor-pane-container.tsx';
-import { EDITOR_SPLIT_BOUNDS, getEditorPanes, type EditorPaneLayoutState } from './editor-pane-layout.ts';
+import {
+  EDITOR_SPLIT_BOUNDS,
+  getActiveEditorPane,
+  getEditorPanes,
+  type EditorPaneLayoutState,
+} from './editor-pane-layout.ts';
 import './editor-split-view.css';
 import { useEditorPaneMoveDrag } from './use-editor-pane-move-drag.ts';
 import type { EditorWorkbench } from './use-editor-workbench.ts';
@@ -89,6 +94,7 @@ export function EditorSplitView({
             pane={pane}
             editor={editor}
             active={pane.id === layout.activePaneId}
+            isNextEmpty={getActiveEditorPane(layout).editorId === null}
             paneCount={panes.length}
             paneMove={paneMove}
             actionsOpen={pane.id === menuPaneId}
