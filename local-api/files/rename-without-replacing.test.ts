@@ -54,14 +54,28 @@ describe.each([renameWithoutReplacing, renameOntoClaim])('%o', (rename) => {
   });
 });
 
-test.runIf(process.platform === 'linux')(
-  'a folder gets a new name also on a drive that renames none onto another',
-  async ({ skip }) => {
-    const [drive, cache] = [makeTestFolder(), makeTestFolder()];
+describe.runIf(process.platform === 'linux')('on a drive in a cloud', () => {
+  let drive: string;
+  beforeEach(({ skip }) => {
+    const cache = makeTestFolder();
+    drive = makeTestFolder();
     const mounting = spawnSync('rclone', ['mount', '--daemon', `--cache-dir=${cache}`, root, drive]);
     skip(mounting.status !== 0, 'no program is installed that shows such a drive');
     onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
+  });
+
+  test('a folder gets a new name, though none can be renamed onto another', async () => {
     await renameWithoutReplacing(path.join(drive, 'folder'), path.join(drive, 'renamed'));
     expect(await readdir(drive)).toEqual(['file', 'renamed']);
-  },
-);
+  });
+
+  test('files keep their texts, though empty ones are stored late', async () => {
+    const names = Array.from({ length: 100 }, (_, index) => `text-${index}`);
+    await Promise.all(names.map((name) => writeFile(at(name), name)));
+    for (const name of names) {
+      await renameWithoutReplacing(path.join(drive, name), path.join(drive, `renamed-${name}`));
+    }
+    const texts = names.map((name) => readFile(at(`renamed-${name}`), 'utf8').catch(String));
+    expect(await Promise.all(texts)).toEqual(names);
+  });
+});

@@ -1,4 +1,4 @@
-import { access, constants, lstat, mkdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
+import { access, constants, lstat, mkdir, open, rename, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { loadSystemCalls } from './system-calls.ts';
 
@@ -16,17 +16,17 @@ export async function renameWithoutReplacing(from: string, to: string): Promise<
   if (!(await native?.(from, to))) await renameOntoClaim(from, to);
 }
 
-/** An ordinary rename replaces what is there, so the name is first taken by something empty of our own. */
+/** An ordinary rename replaces what is there, so the name is first taken by something of our own. */
 export async function renameOntoClaim(from: string, to: string): Promise<void> {
   const isFolder = (await lstat(from)).isDirectory();
-  await access(path.dirname(from), constants.W_OK); // else others would see the empty file, and might write into it
-  await (isFolder ? mkdir(to) : writeFile(to, '', { flag: 'wx' }));
+  await access(path.dirname(from), constants.W_OK); // else others would see that file, and might write into it
+  await (isFolder ? mkdir(to) : claimFile(to));
   try {
     // Windows and many a drive in a cloud rename no folder onto another, not even onto an empty one.
     if (isFolder) await rmdir(to);
     await rename(from, to);
   } catch (error) {
-    await (isFolder ? rmdir(to) : removeEmptyFile(to)).catch(() => {});
+    await (isFolder ? rmdir(to) : removeClaim(to)).catch(() => {});
     throw (error as NodeJS.ErrnoException).code === 'ENOTEMPTY'
       ? Object.assign(new Error(`EEXIST: file already exists, rename '${from}' -> '${to}'`), {
           code: 'EEXIST',
@@ -35,8 +35,16 @@ export async function renameOntoClaim(from: string, to: string): Promise<void> {
   }
 }
 
-async function removeEmptyFile(filePath: string): Promise<void> {
-  if ((await lstat(filePath)).size === 0) await rm(filePath);
+/** Many a drive in a cloud stores an empty file late, and then in the place of the one that has got its name. */
+async function claimFile(filePath: string): Promise<void> {
+  const file = await open(filePath, 'wx');
+  // A full disk still has room for the name. Some say only at the end that they are full.
+  await file.write('\n').catch(() => {});
+  await file.close().catch(() => {});
+}
+
+async function removeClaim(filePath: string): Promise<void> {
+  if ((await lstat(filePath)).size <= 1) await rm(filePath);
 }
 
 let nativeRename: Promise<NativeRename | null> | undefined;
