@@ -31,7 +31,6 @@ export function setMarkdownHeadingLevel(level: number): Command {
 export function toggleMarkdownList(kind: ListKind): Command {
   return (view) => {
     const lines = getSelectedLines(view.state, true);
-    const readItem = ({ text }: Line) => readListPrefix(text.slice(readQuotePrefix(text).length));
     const isOn = lines.every((line) => getListKind(readItem(line)) === kind);
     const change = changeLines(
       (line, index) => {
@@ -60,32 +59,33 @@ export const toggleMarkdownQuote: Command = (view) => {
   return change(view);
 };
 
-/** Makes an item a part of the one above it; the first one there begins to count anew. */
-export const indentMarkdownListItem: Command = moveItems((item, above) => {
-  const nearest = above.next().value;
-  const isFirst = nearest !== undefined && nearest.indentation.length <= item.indentation.length;
-  const parent = isFirst
-    ? nearest
-    : above.find(({ indentation }) => indentation.length <= item.indentation.length);
+/** Makes an item a part of the one before it; the first one there begins to count anew. */
+export const indentMarkdownListItem: Command = moveItems((item, { doc }, line, node) => {
+  const before = node && findItemBefore(node, line);
+  const parent = before && readItem(doc.lineAt(before.from));
+  if (!parent) return { indentation: item.indentation || '  ', marker: item.marker }; // further in, it would be code
+  const isFirst = isOrdered(item.marker) && !before.getChild('OrderedList');
   return {
-    indentation: parent
-      ? parent.indentation + ' '.repeat(parent.marker.length + 1)
-      : item.indentation || '  ', // further in, it would be code
-    marker: isFirst && isOrdered(item.marker) ? `1${item.marker.at(-1)}` : item.marker,
+    indentation: parent.indentation + ' '.repeat(parent.marker.length + 1),
+    marker: isFirst ? `1${item.marker.at(-1)}` : item.marker,
   };
 });
 
 /** Puts an item beside the one that it was a part of. */
-export const outdentMarkdownListItem: Command = moveItems((item, above) => {
+export const outdentMarkdownListItem: Command = moveItems((item, state, line) => {
   if (item.indentation === '') return item; // a long list would be read up to its top for each
-  const parent = above.find(({ indentation }) => indentation.length < item.indentation.length);
+  const parent = itemsAbove(state, line).find(
+    ({ indentation }) => indentation.length < item.indentation.length,
+  );
   return { indentation: parent?.indentation ?? '', marker: item.marker };
 });
 
 type ItemPlace = Pick<ListPrefix, 'indentation' | 'marker'>;
 
 /** `place` gives the new one. All that an item holds goes with it. The key does nothing else to an item that stays. */
-function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => ItemPlace): Command {
+function moveItems(
+  place: (item: ListPrefix, state: EditorState, line: Line, node: SyntaxNode | null) => ItemPlace,
+): Command {
   return (view) => {
     const { state } = view;
     let hasItem = false;
@@ -99,12 +99,12 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
         const to = from + item.indentation.length + item.marker.length;
         if (to < getFrontMatterEnd(state.doc) || isInSourceBlock(state, to)) return null; // no list, but somebody's code
         hasItem = true;
-        const { indentation, marker } = place(item, itemsAbove(state, line));
-        if (state.doc.sliceString(from, to) === indentation + marker) return null;
         const node = closestNode(
           readTreeAround(state, to).resolveInner(to, -1),
           ({ name }) => name === 'ListItem',
         );
+        const { indentation, marker } = place(item, state, line, node);
+        if (state.doc.sliceString(from, to) === indentation + marker) return null;
         movedTo = node?.to ?? line.to;
         const shift = indentation.length - item.indentation.length;
         return [
@@ -117,6 +117,15 @@ function moveItems(place: (item: ListPrefix, above: Generator<ListPrefix>) => It
     );
     return change(view) || hasItem;
   };
+}
+
+/** It may be in a list with other markers, as long as nothing else stands between. */
+function findItemBefore(item: SyntaxNode, { from }: Line): SyntaxNode | null {
+  if (item.from < from) return item; // the parser takes the line for its text
+  let before = item.prevSibling ?? item.parent!.prevSibling;
+  while (before?.name === 'QuoteMark') before = before.prevSibling;
+  if (before?.name.endsWith('List')) return before.lastChild;
+  return before?.name === 'ListItem' ? before : null;
 }
 
 /** What follows an item that moves out becomes a list in it. */
@@ -153,10 +162,13 @@ function shiftLines(
 /** From the nearest one up. */
 function* itemsAbove({ doc }: EditorState, { number }: Line): Generator<ListPrefix> {
   for (let above = number - 1; above > 0; above -= 1) {
-    const { text } = doc.line(above);
-    const item = readListPrefix(text.slice(readQuotePrefix(text).length));
+    const item = readItem(doc.line(above));
     if (item) yield item;
   }
+}
+
+function readItem({ text }: Line): ListPrefix | null {
+  return readListPrefix(text.slice(readQuotePrefix(text).length));
 }
 
 function getListKind(prefix: ListPrefix | null): ListKind | null {

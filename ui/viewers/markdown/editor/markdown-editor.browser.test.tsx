@@ -550,6 +550,9 @@ test.each([
   // an item goes no further in than below the one above it
   ['- a\n- b‸', '{Tab}{Tab}z', '- a\n  - bz‸'],
   ['- a‸', '{Tab}{Tab}z', '  - az‸'],
+  ['- a\n    - b\n- c‸', '{Tab}{Tab}{Tab}z', '- a\n    - b\n      - cz‸'],
+  ['- a\n    - b\n\nc\n\n- d‸', '{Tab}{Tab}z', '- a\n    - b\n\nc\n\n  - dz‸'],
+  ['- a\n\t- b‸\n\t- c', '{Tab}z', '- a\n\t- bz‸\n\t- c'],
   ['---\nb:\n- a‸\n---', '{Tab}{Tab}z', '---\nb:\n    - az‸\n---'],
   // tasks and links by keys
   ['- [ ] ‸a', '{Control>}{Enter}{/Control}', '- [x] ‸a'],
