@@ -147,6 +147,19 @@ test('whoever looks at another window while writing writes on in the same text, 
   await expect.element(page.getByRole('textbox')).toHaveValue('Sails');
 });
 
+test('whoever leaves for another window while writing sees there what was changed before', async () => {
+  const { session } = await open('<!doctype html><p>Boats</p>');
+  await press('Boats');
+  await expect.element(page.getByRole('textbox')).toHaveFocus();
+  const frame = document.querySelector('iframe')!;
+  session.reconcileExternalBaseline('<!doctype html><p>Boats</p><p>Sails</p>', '3');
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  onTestFinished(() => void vi.restoreAllMocks());
+  dispatchEvent(new FocusEvent('blur'));
+  await expect.poll(() => frame.isConnected).toBe(false);
+  await expect.element(page.getByRole('textbox')).toHaveFocus();
+});
+
 test('whoever has gone on from a text to its tools keeps the keys there while the page changes', async () => {
   const { session } = await open('<!doctype html><p>Boats</p>');
   await press('Boats');

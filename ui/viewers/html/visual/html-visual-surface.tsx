@@ -76,6 +76,11 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     };
   }, [model, path, owner, turn, documentProjection, createController, succession]);
 
+  // Whoever goes to another window while writing sees from there what others have changed.
+  useEffect(() => {
+    addEventListener('blur', succession.renewSoon);
+    return () => removeEventListener('blur', succession.renewSoon);
+  }, [succession]);
   useEffect(
     () => () => {
       succession.endOthers();

@@ -33,8 +33,6 @@ export function createPageSuccession(makeNext: () => void) {
   /** What others have written may be far away, and nobody should take it back unseen. */
   let moved: number | null = null;
   let written: WrittenElement | null = null;
-  /** The one before, which was being written when the page had to follow others: so it goes on in the next one. */
-  let left: WrittenElement | null = null;
   /** The pointer is down on the page that is seen, which has to stay for the click. */
   let isPressed = false;
   let isMaking = false;
@@ -49,22 +47,21 @@ export function createPageSuccession(makeNext: () => void) {
     findTextChange: (id: string) => HtmlTextChange | null,
   ): void {
     isOutdated = true;
-    const element = written;
-    if (element && element.session !== session) return;
-    const change = element && findTextChange(element.id);
-    if (element && change) {
-      element.join(change);
-      if (document.hasFocus()) return;
-      // Who has gone to another window may be changing the page there, and looks here how it comes out.
-      left = element;
-    }
-    written = null;
-    if (!isMaking) makeNext();
+    if (written && written.session !== session) return;
+    const change = written && findTextChange(written.id);
+    if (written && change) written.join(change);
+    else written = null;
+    if (!isMaking && !isWriting()) makeNext();
+  }
+
+  /** Who has gone to another window may be changing the page there, and looks here how it comes out. */
+  function isWriting(): boolean {
+    return written !== null && document.hasFocus();
   }
 
   function renewSoon(): void {
     clearTimeout(pause);
-    if (!isMaking && !written && !isPressed && isOutdated) pause = setTimeout(makeNext, PAUSE_MS);
+    if (!isMaking && !isWriting() && !isPressed && isOutdated) pause = setTimeout(makeNext, PAUSE_MS);
   }
 
   function endOthers(): void {
@@ -94,10 +91,11 @@ export function createPageSuccession(makeNext: () => void) {
       endings.push(end);
     },
     endOthers,
+    renewSoon,
     /** A page could be shown now, or something is wrong with it. False when it is not wanted any more. */
     noteMade(made: HtmlVisualSession): boolean {
       isMaking = false;
-      if (!written && !isPressed) return true;
+      if (!isWriting() && !isPressed) return true;
       isOutdated = true;
       replace(getState().filter(({ session }) => session !== made));
       return false;
@@ -126,8 +124,8 @@ export function createPageSuccession(makeNext: () => void) {
     },
     /** Where somebody was on the page before, and where they wrote: the element in the source, and the caret in its text. */
     takePlace() {
-      const [element, change] = [left, moved];
-      [left, moved] = [null, null];
+      const [element, change] = [written, moved];
+      [written, moved] = [null, null];
       const start = element?.session.read(element.id)?.start;
       const caret = element?.findCaret();
       const isWritten = start !== undefined && caret !== undefined;
