@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Locator, Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { makeTestFolder } from '#local-api/test-folder.ts';
 import { startApplication } from './application.ts';
@@ -13,6 +14,7 @@ const PAGE = `<!doctype html>\r
 <div>One line</div>\r
 <img src="boat.svg" alt=boat>\r
 <img src="https://pictures.invalid/slow.png">\r
+<p>Below</p>\r
 `;
 
 test('a page is edited as it looks, beside a program that writes, and nothing else of its source changes', async () => {
@@ -91,4 +93,18 @@ test('a page is edited as it looks, beside a program that writes, and nothing el
     for (const key of 'So') text.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
   });
   await expect.poll(read).toBe(joined.replace('Another line', 'So'));
+
+  // A picture that comes late moves what stands below it.
+  const pictures: Route[] = [];
+  await window.route('**/boat.svg*', (route) => void pictures.push(route));
+  await input.press('Escape');
+  writeFileSync(file, read().replace('Below', 'Below it'));
+  const text = page.getByText('Below it');
+  await text.click();
+  await expect.poll(() => input.inputValue()).toBe('Below it');
+  const readTop = async (one: Locator) => (await one.boundingBox())!.y;
+  const before = await readTop(text);
+  for (const picture of pictures) await picture.continue();
+  await expect.poll(() => readTop(text)).toBeGreaterThan(before);
+  await expect.poll(async () => (await readTop(input)) - (await readTop(text))).toBe(0);
 });

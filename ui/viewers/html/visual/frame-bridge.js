@@ -165,6 +165,8 @@ addEventListener('message', function connect({ data, ports: [port] }) {
   );
   addEventListener('resize', measure);
   addEventListener('transitionend', measure);
+  const pictures = new ResizeObserver(measure); // one that comes late moves what stands below it
+  for (const picture of document.images) pictures.observe(picture);
   document.fonts.addEventListener('loadingdone', measure);
 
   function patch({ id, kind, name, value, lineBreaks }) {
