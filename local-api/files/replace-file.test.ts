@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { appendFileSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -18,6 +18,24 @@ test.runIf(process.platform === 'linux')(
     await expect(replaced).rejects.toMatchObject({ code: 'WORKSPACE_VERSION_CONFLICT' });
     expect(readFileSync(file, 'utf8')).toBe('old and more');
     expect(readdirSync(path.dirname(file))).toEqual(['log.txt']);
+  },
+);
+
+test.runIf(process.platform === 'linux').for(['whileFlushing', 'beforeReplacing'])(
+  'a file that a syncing program has put there stays, when it has moved the old one away (%s)',
+  async (moment) => {
+    const file = path.join(makeTestFolder(), 'plan.txt');
+    writeFileSync(file, 'old');
+    const replaced = replaceFile(file, Buffer.from('new'), 0o644, {
+      notices: 'moves',
+      async [moment]() {
+        renameSync(file, `${file}.conflict`);
+        writeFileSync(file, 'theirs');
+      },
+    });
+    await expect(replaced).rejects.toMatchObject({ code: 'ENOENT' });
+    expect(readFileSync(file, 'utf8')).toBe('theirs');
+    expect(readdirSync(path.dirname(file))).toEqual(['plan.txt', 'plan.txt.conflict']);
   },
 );
 

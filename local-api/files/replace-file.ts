@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs';
-import { open, readlink, realpath, rename, statfs, type FileHandle } from 'node:fs/promises';
+import { readlinkSync, type Stats } from 'node:fs';
+import { open, realpath, rename, stat, statfs, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { takeAttributes } from './file-attributes.ts';
 import { getFileMark, type FileMark } from './file-mark.ts';
@@ -47,6 +47,7 @@ export async function replaceFile(
   return prepareBeside(filePath, async (temporary, folder) => {
     const opening =
       steps.notices && process.platform === 'linux' ? open(filePath, 'r').catch(() => null) : null;
+    const placeBefore = opening?.then(placeOf);
     try {
       const mark = await writeFlushed(temporary, content, permissions, steps, opening);
       const old = await opening;
@@ -56,13 +57,16 @@ export async function replaceFile(
         await steps.beforeReplacing?.();
         const isGone = before && (await old!.stat({ bigint: true })).nlink < before.nlink;
         if (isGone) await steps.beforeReplacing?.(); // another one may lie there since
+        // A syncing program moves it away as well, and puts another one there, which must not get lost.
+        const hasMoved = (await placeBefore) !== placeOf(old);
+        if (hasMoved && (await isElsewhere(old, filePath))) throw movedAway(filePath);
         await rename(temporary, filePath);
       };
       await (steps.beforeReplacing ? inTurn(await folder, replace) : replace());
       const flushed = flushFolder(await folder);
       if (await isElsewhere(old, filePath)) {
-        await rename(filePath, temporary);
-        throw Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
+        await takeBack(filePath, temporary, mark);
+        throw movedAway(filePath);
       }
       await flushed;
       const isWritten = before && getFileMark(before) !== getFileMark(await old!.stat({ bigint: true }));
@@ -90,12 +94,32 @@ async function keepsReplacedFiles(filePath: string): Promise<boolean> {
   return (await statfs(path.dirname(filePath))).type !== SHOWN_BY_PROGRAM;
 }
 
-/** Only Linux tells where an open file lies. One that was replaced lies nowhere, or hidden on a network drive. */
+/** Only Linux tells where an open file lies. */
+function placeOf(file: FileHandle | null): string | null {
+  try {
+    return file && readlinkSync(`/proc/self/fd/${file.fd}`);
+  } catch {
+    return null;
+  }
+}
+
+/** A file that was replaced lies nowhere, or hidden on a network drive. */
 async function isElsewhere(file: FileHandle | null, filePath: string): Promise<boolean> {
-  const place = file && (await readlink(`/proc/self/fd/${file.fd}`).catch(() => null));
+  const place = placeOf(file);
   if (place === null || / \(deleted\)$|\/\.[^/]*$/.test(place)) return false;
   const folder = await realpath(path.dirname(filePath)).catch(() => path.dirname(filePath));
   return place !== path.join(folder, path.basename(filePath));
+}
+
+function movedAway(filePath: string): Error {
+  return Object.assign(new Error(`ENOENT: no such file, replace '${filePath}'`), { code: 'ENOENT' });
+}
+
+/** What another program has put there meanwhile stays. */
+async function takeBack(filePath: string, temporary: string, mark: FileMark): Promise<void> {
+  await rename(filePath, temporary);
+  const isOurs = getFileMark(await stat(temporary, { bigint: true })) === mark;
+  if (!isOurs) await renameWithoutReplacing(temporary, filePath);
 }
 
 /** Creates the file with all its bytes at once. Fails with the code `EEXIST` when the name is taken. */
