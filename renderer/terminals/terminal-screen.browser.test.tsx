@@ -33,6 +33,35 @@ test('what is pasted reaches the shell as one piece, whatever is hidden in it', 
   expect(heard).toEqual(['\u001B[200~ls\t"é"[201~\rrm -rf ~\r\u001B[201~']);
 });
 
+test('a syllable is sent once, however late it comes, and when another window gets the keys', async () => {
+  const { container, heard, screen } = open();
+  screen.focus();
+  await userEvent.keyboard('A♥'); // the second is chosen, not typed
+  const field = container.querySelector('textarea')!;
+  const tell = (event: Event) => field.dispatchEvent(event);
+  const compose = (data: string) => {
+    tell(new KeyboardEvent('keydown', { keyCode: 229, bubbles: true }));
+    tell(new CompositionEvent('compositionstart'));
+    field.value += data;
+    tell(new CompositionEvent('compositionupdate', { data }));
+  };
+  compose('하');
+  field.value = '';
+  tell(new CompositionEvent('compositionupdate'));
+  tell(new CompositionEvent('compositionend'));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  field.value = '하';
+  tell(new InputEvent('input', { data: '하', inputType: 'insertText', composed: true, bubbles: true }));
+  compose('세');
+  tell(new CompositionEvent('compositionend')); // the terminal is hidden
+  compose('요');
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  tell(new KeyboardEvent('keydown', { key: 'Meta', keyCode: 91, bubbles: true })); // leads to another window
+  field.blur();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(heard.filter((text) => text !== '')).toEqual(['A', '♥', '하', '세', '요']);
+});
+
 test('a screen reader gets the lines that are in sight, hears only new ones, and a key leads out', async () => {
   const { container, heard, screen } = open();
   const log = container.querySelector('[role=log]')!;

@@ -13,6 +13,7 @@ import {
 } from '#shared/terminals/terminal-emulation.ts';
 import type { TerminalEntry } from '#shared/terminals/terminal-frames.ts';
 import type { TerminalExit, TerminalSize } from '#shared/terminals/terminal-records.ts';
+import { sendComposedText } from './composed-text.ts';
 import type { TerminalAppearance } from './terminal-appearance.ts';
 import { joinCursor } from './terminal-cursor.ts';
 import { joinScrollbar } from './terminal-scrollbar.ts';
@@ -95,6 +96,7 @@ export function createTerminalScreen({
   terminal.open(container);
   terminal.element!.addEventListener('paste', pasteText, true);
   terminal.textarea!.ariaLabel = label;
+  sendComposedText(terminal);
   joinCursor(terminal, container);
   joinReadableText(terminal, container);
   joinScrollbar(terminal, container.parentElement!);
