@@ -1,10 +1,11 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { closeSync, openSync, writeFileSync, writeSync } from 'node:fs';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { makeTestFolder } from '../test-folder.ts';
 import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
 import { readWorkspaceBinaryFileVersion } from './workspace-file-bytes.ts';
 import { writeWorkspaceBinaryFile, writeWorkspaceTextFile } from './workspace-saves.ts';
@@ -42,6 +43,22 @@ test('a file that another program has just emptied is read when it is full again
   writeFileSync(file, 'new'); // in one step
   expect((await read).content).toBe('new');
 });
+
+test.runIf(process.platform === 'linux')(
+  'a file of a network drive that is just being replaced is read when it is there again',
+  async ({ skip }) => {
+    const [drive, cache] = [makeTestFolder(), makeTestFolder()];
+    await writeFile(path.join(root, 'a.txt'), '');
+    await utimes(path.join(root, 'a.txt'), 0, 0); // such a drive shows no other time either
+    const mounting = spawnSync('rclone', ['mount', '--daemon', `--cache-dir=${cache}`, root, drive]);
+    skip(mounting.status !== 0, 'no program is installed that shows such a drive');
+    onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
+    const read = readWorkspaceTextFile(drive, 'a.txt');
+    await delay(100);
+    writeFileSync(path.join(drive, 'a.txt'), 'new');
+    expect((await read).content).toBe('new');
+  },
+);
 
 test.runIf(process.platform === 'linux')(
   'no half of a text is read, whenever another program begins to write it',

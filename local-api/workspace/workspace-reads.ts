@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { askDriveAnew } from '../files/ask-drive.ts';
 import { decodeText, findTextEncoding } from '../files/decode-text.ts';
 import { explained } from '../files/explained-failure.ts';
 import { classifyLocalFile, getMimeType } from '../files/file-format-policy.ts';
@@ -42,6 +43,8 @@ export async function statWorkspaceFile(
 
 /** Many programs empty a file and write it anew. Nobody wants to see half of it, or have that taken for a change. */
 const REWRITE_MS = 30;
+/** A drive in a network takes its time to put one file in the place of another. */
+const MAX_LATE_READS = 10;
 
 /** A document for editing, or what it takes to read one. A save names the version that this read has given. */
 export async function readWorkspaceTextFile(
@@ -70,11 +73,17 @@ type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
 };
 
 async function readShortText(filePath: string, { size }: Stats): Promise<ReadText> {
-  let { bytes, isFinished } = await inHeldFolder(filePath, readWithSigns);
-  if (!isFinished || (bytes.length === 0 && size > 0)) {
+  const read = () => inHeldFolder(filePath, readWithSigns);
+  let found = await read();
+  if (!found.isFinished || (found.bytes.length === 0 && size > 0)) {
     await delay(REWRITE_MS);
-    ({ bytes } = await inHeldFolder(filePath, readWithSigns)); // nobody waits longer: some programs write all the time
+    found = await read(); // nobody waits longer: some programs write all the time
   }
+  for (let reads = 1; found.isAway && reads <= MAX_LATE_READS; reads += 1) {
+    await delay(reads * REWRITE_MS);
+    found = await read();
+  }
+  const { bytes } = found;
   return {
     content: decodeText(bytes),
     encoding: findTextEncoding(bytes),
@@ -88,13 +97,17 @@ async function readWithSigns(heldPath: string) {
   const now = Date.now();
   const file = await openRegularFile(heldPath);
   try {
-    const { mtimeMs, size } = await file.stat();
+    await askDriveAnew(file);
+    const { mtimeMs, ctimeMs, size } = await file.stat();
     const bytes = await readOpenFile(file, size, MAX_EDITOR_BYTES);
     // Each sign alone means little: many a text is new or empty, and logs stay open.
     const [isNew, isEmpty] = [now - mtimeMs < REWRITE_MS, size === 0];
     const isBegun = isNew === isEmpty ? isNew : await isOpenForWriting(file);
     const after = await file.stat(); // in this order: whoever has closed it by now has written before
-    return { bytes, isFinished: !isBegun && after.mtimeMs === mtimeMs && after.size === size };
+    const isFinished = !isBegun && after.mtimeMs === mtimeMs && after.size === size;
+    // So GNOME shows a file of a network drive for the moment in which another one takes its place.
+    const isAway = isEmpty && ctimeMs === 0;
+    return { bytes, isFinished, isAway };
   } finally {
     await file.close();
   }
