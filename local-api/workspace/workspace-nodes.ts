@@ -43,7 +43,9 @@ export async function listFolderChildren(
 
   const parentPath = normalizeEntryPath(folderPath);
   const most = Math.max(MAX_ENTRIES_PER_FOLDER, Math.min(Number(mostEntries) || 0, MAX_NAMES_PER_FOLDER));
-  const { entries, moreFollow } = await explained('Unable to read folder', findEntries(folder, most));
+  const find = () => findEntries(folder, most);
+  // Some drives don't tell what an entry is. Node then looks at each, and fails when one has just gone.
+  const { entries, moreFollow } = await explained('Unable to read folder', find().catch(find));
   const beginnings = await Promise.all(entries.slice(0, MAX_ENTRIES_PER_FOLDER).map(readSmallText));
   const nodes = entries.map((entry, index) => ({
     ...describeEntry(joinRelativePath(parentPath, entry.name), entry),

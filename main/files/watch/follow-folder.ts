@@ -1,3 +1,4 @@
+import { stat, statfs } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parentOfRelativePath } from '#local-api/files/path-policy.ts';
 import { isTemporaryName } from '#local-api/files/temporary-path.ts';
@@ -48,6 +49,7 @@ export function followFolder(
   /** Null when anything may have changed. */
   let pendingPaths: Set<string> | null = new Set();
   let lastKind: FolderTreeChange['kind'] = 'change';
+  let isLooking = false;
   const debounce = createQuietTimer(deliver, DEBOUNCE_MS, LONGEST_WAIT_MS);
   const ready = arm(null);
 
@@ -117,11 +119,21 @@ export function followFolder(
     pendingPaths = new Set();
   }
 
+  /** What is shown is read again. To go through the whole project each time would keep such a drive busy. */
+  async function lookAtDriveOfOthers(): Promise<void> {
+    if (isLooking) return; // a drive that is away keeps each question waiting, and a thread with it
+    isLooking = true;
+    const isOfOthers = await isDriveOfOthers(rootPath).catch(() => false);
+    isLooking = false;
+    if (tree && isOfOthers) listener.changed({ rootPath, eventType: 'change', path: null });
+  }
+
   return Object.freeze({
     ready,
     lookAgain() {
       void tree?.checkRoot();
       if (isPartial) receive('change', null);
+      else void lookAtDriveOfOthers();
     },
     async tellNow() {
       for (let turn = 0; turn < 2; turn += 1) await nextTurn(); // the system's word is read at the end of each
@@ -134,6 +146,17 @@ export function followFolder(
       if (rearmTimer !== null) clearTimeout(rearmTimer);
     },
   });
+}
+
+/** How Linux calls drives in clouds and in networks. */
+const DRIVES_OF_OTHERS = [0x65735546, 0x6969, 0xff534d42, 0xfe534d42];
+
+/** Linux tells nothing of what others change there. */
+async function isDriveOfOthers(folderPath: string): Promise<boolean> {
+  const { type } = await statfs(folderPath);
+  if (!DRIVES_OF_OTHERS.includes(type)) return false;
+  const { dev } = await stat(folderPath);
+  return (dev & 0xfff00) === 0; // else it is a disk, as those of Windows, which are shown like drives in clouds
 }
 
 /**

@@ -1,7 +1,8 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { replaceFile } from '#local-api/files/replace-file.ts';
 import { getWorkspaceFileVersion, serializeWorkspaceWrite } from '#local-api/files/versioned-write.ts';
 import { makeTestFolder } from '#local-api/test-folder.ts';
@@ -184,6 +185,24 @@ test('a folder that has gone is followed again when it is back', async () => {
   await writeFile(at('plan.md'), 'new');
   await vi.waitFor(() => expect(toldTo(page).at(-1)).toMatchObject({ paths: ['plan.md'] }));
 });
+
+test.runIf(process.platform === 'linux')(
+  'who comes back to the window is shown what others have changed on a drive that tells nothing of them',
+  async ({ skip }) => {
+    const [drive, cache] = [makeTestFolder(), makeTestFolder()];
+    const mounting = spawnSync('rclone', ['mount', '--daemon', `--cache-dir=${cache}`, root, drive]);
+    skip(mounting.status !== 0, 'no program is installed that shows such a drive');
+    onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
+    const page = await fake.openPage();
+    for (let parts = 0; parts < 2; parts += 1) await watches.start(page.page, drive);
+    await writeFile(at('plan.md'), 'by a colleague');
+    watches.focused?.(fake.runtime.windowOf(page.page)!);
+    await vi.waitFor(() => expect(toldTo(page)).toMatchObject([{ rootPath: drive, path: null }]));
+    expect(toldTo(page)[0]).not.toHaveProperty('paths');
+    await delay(100);
+    expect(toldTo(page)).toHaveLength(1); // although two parts of the page follow the drive
+  },
+);
 
 test('a page hears nothing more once it has stopped, and cannot stop another one', async () => {
   const [stopped, gone, staying] = [await follow(), await follow(), await follow()];
