@@ -4,6 +4,7 @@ import { joinRelativePath, resolveExistingWorkspacePath } from '../files/path-po
 import { readEntries } from '../files/quick-reads.ts';
 import { readRegularFile } from '../files/regular-file.ts';
 import { isTemporaryName } from '../files/temporary-path.ts';
+import { serializeWorkspaceWrite } from '../files/versioned-write.ts';
 
 export interface ReviewText {
   /** Relative to the workspace root. */
@@ -105,7 +106,8 @@ function count(found: ReviewText, tally: ReviewTally): ReviewText {
 }
 
 async function readText(filePath: string, tally: ReviewTally): Promise<string | null> {
-  const bytes = await readRegularFile(filePath, MAX_SNAPSHOT_FILE_BYTES).catch(() => null);
+  const read = () => readRegularFile(filePath, MAX_SNAPSHOT_FILE_BYTES);
+  const bytes = await serializeWorkspaceWrite(filePath, read).catch(() => null);
   tally.bytesRead += Math.max(bytes?.length ?? 0, BLOCK_BYTES);
   return bytes === null || bytes.includes(0) ? null : bytes.toString('utf8');
 }

@@ -40,7 +40,11 @@ export function normalizeExpectedWorkspaceVersion(value: unknown): FileVersion |
 
 const writes = createKeyedQueue<string>();
 
-/** Runs `write` after all earlier writes of the same file, whichever window they came from and however they ended. */
+/**
+ * Runs `write` after all earlier writes of the same file, whichever window they came from and however they ended. What
+ * reads a text while somebody types takes its turn here too: cloud drives may lose a file that is opened in the moment
+ * in which a save replaces it.
+ */
 export const serializeWorkspaceWrite = writes.run;
 
 export const getFilesBeingWritten = writes.busyKeys;

@@ -9,6 +9,7 @@ import { joinRelativePath, normalizeEntryPath, resolveExistingWorkspacePath } fr
 import { readBeginning, readStatus } from '../files/quick-reads.ts';
 import { removeAbandoned } from '../files/remove-abandoned.ts';
 import { isTemporaryName } from '../files/temporary-path.ts';
+import { serializeWorkspaceWrite } from '../files/versioned-write.ts';
 import type { WorkspaceNode } from '#shared/files/workspace-file-records.ts';
 
 interface FoundEntry {
@@ -172,7 +173,8 @@ function describeEntry(relativePath: string, { name, absolutePath, status }: Fou
 
 async function readSmallText({ absolutePath, status }: FoundEntry): Promise<Uint8Array | null> {
   const isSmall = status.isFile() && status.size <= MAX_PREVIEW_BYTES;
-  return isSmall && isLocalFilePreviewable(absolutePath) ? readBeginning(absolutePath, status.size) : null;
+  if (!isSmall || !isLocalFilePreviewable(absolutePath)) return null;
+  return serializeWorkspaceWrite(absolutePath, () => readBeginning(absolutePath, status.size));
 }
 
 function createPreview(beginning: Uint8Array | null): Preview {

@@ -5,7 +5,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { readReviewText } from '../edit-review/review-texts.ts';
+import { serializeWorkspaceWrite } from '../files/versioned-write.ts';
 import { makeTestFolder } from '../test-folder.ts';
+import { listFolderChildren } from './workspace-nodes.ts';
 import { readWorkspaceTextFile, statWorkspaceFile } from './workspace-reads.ts';
 import { readWorkspaceBinaryFileVersion } from './workspace-file-bytes.ts';
 import { writeWorkspaceBinaryFile, writeWorkspaceTextFile } from './workspace-saves.ts';
@@ -77,6 +80,22 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test('nobody opens a text while a save replaces it', async () => {
+  const file = path.join(root, 'a.txt');
+  await writeFile(file, 'old');
+  const reads = await serializeWorkspaceWrite(file, async () => {
+    const begun = [
+      readWorkspaceTextFile(root, 'a.txt').then(({ content }) => content),
+      listFolderChildren(root, '').then(([node]) => node?.content),
+      readReviewText(root, 'a.txt'),
+    ];
+    await delay(50);
+    writeFileSync(file, 'new');
+    return begun;
+  });
+  expect(await Promise.all(reads)).toEqual(['new', 'new', 'new']);
+});
 
 test('a save follows the version that was read', async () => {
   await writeFile(path.join(root, 'unknown.kind'), 'one');

@@ -13,7 +13,7 @@ import { normalizeEntryPath } from '../files/path-policy.ts';
 import { inHeldFolder } from '../files/held-folder.ts';
 import { isOpenForWriting } from '../files/open-for-writing.ts';
 import { openRegularFile, readOpenFile } from '../files/regular-file.ts';
-import { getWorkspaceFileVersion } from '../files/versioned-write.ts';
+import { getWorkspaceFileVersion, serializeWorkspaceWrite } from '../files/versioned-write.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { TextEncoding, WorkspaceTextFile } from '#shared/files/workspace-file-records.ts';
 import { findWorkspaceFile } from './find-workspace-file.ts';
@@ -73,7 +73,7 @@ type ReadText = Pick<WorkspaceTextFile, 'content' | 'size' | 'version'> & {
 };
 
 async function readShortText(filePath: string, { size }: Stats): Promise<ReadText> {
-  const read = () => inHeldFolder(filePath, readWithSigns);
+  const read = () => serializeWorkspaceWrite(filePath, () => inHeldFolder(filePath, readWithSigns));
   let found = await read();
   if (!found.isFinished || (found.bytes.length === 0 && size > 0)) {
     await delay(REWRITE_MS);
