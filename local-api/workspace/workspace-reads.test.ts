@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { closeSync, openSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, openSync, renameSync, writeFileSync, writeSync } from 'node:fs';
 import { mkdtemp, realpath, rm, truncate, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -58,7 +58,8 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => void execFileSync('umount', ['--lazy', drive]));
     const read = readWorkspaceTextFile(drive, 'a.txt');
     await delay(100);
-    writeFileSync(path.join(drive, 'a.txt'), 'new');
+    writeFileSync(path.join(drive, 'b.txt'), 'new');
+    renameSync(path.join(drive, 'b.txt'), path.join(drive, 'a.txt'));
     expect((await read).content).toBe('new');
   },
 );
