@@ -100,6 +100,7 @@ export function createGitMetadataWatch(logger: Pick<Console, 'warn'> = console):
   }
 
   async function receive(rootPath: string, root: WatchedRoot, change: WorkspaceChange): Promise<void> {
+    if (change.reason === 'focus') return; // the page reads the status then by itself
     if (change.paths?.every((name) => name === INDEX_LOCK)) return;
     // Without names, the repository itself may have gone, or another one may have come.
     if (!change.paths) await lookForRepository(rootPath, root);

@@ -29,9 +29,9 @@ export function followRepository(
     (error: unknown) => console.warn('Unable to watch the repository:', error),
   );
   // That watch looks at git's own folders. Whatever writes the project's files shows here.
-  const files = port.watchWorkspace(rootPath, () =>
-    onInvalidated(createGitInvalidationReason('working-tree')),
-  );
+  const files = port.watchWorkspace(rootPath, ({ reason }) => {
+    if (reason !== 'focus') onInvalidated(createGitInvalidationReason('working-tree')); // that leads to a read as well
+  });
   files.ready.catch(() => {}); // the workbench reports it
   return () => {
     isStopped = true;

@@ -17,7 +17,8 @@ export interface WorkspaceChange {
   readonly moves?: readonly EntryMove[];
   readonly error?: string;
   readonly recovered?: true;
-  readonly reason?: 'watcher-recovered' | 'watcher-error';
+  /** At the focus of a window, drives of others are looked at again, whether or not anything has changed there. */
+  readonly reason?: 'watcher-recovered' | 'watcher-error' | 'focus';
 }
 
 interface WorkspaceWatch {

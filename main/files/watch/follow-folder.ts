@@ -125,7 +125,8 @@ export function followFolder(
     isLooking = true;
     const isOfOthers = await isDriveOfOthers(rootPath).catch(() => false);
     isLooking = false;
-    if (tree && isOfOthers) listener.changed({ rootPath, eventType: 'change', path: null });
+    if (!tree || !isOfOthers) return;
+    listener.changed({ rootPath, eventType: 'change', path: null, reason: 'focus' });
   }
 
   return Object.freeze({

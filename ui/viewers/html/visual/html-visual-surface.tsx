@@ -81,6 +81,7 @@ export function HtmlVisualSurface(props: HtmlVisualSurfaceProps): ReactNode {
     addEventListener('blur', succession.renewSoon);
     return () => removeEventListener('blur', succession.renewSoon);
   }, [succession]);
+
   useEffect(
     () => () => {
       succession.endOthers();
