@@ -54,13 +54,16 @@ test('the page follows the folders that it shows, and takes what is uncertain fo
   tell({ eventType: 'error', error: 'No such folder' });
   tell({ recovered: true });
   tell({ paths: ['a', 'b'], moves: [{ from: 'a', to: 'b' }] });
+  tell({ reason: 'focus' });
   expect(told).toEqual([
-    [['a.md'], 'garden'],
+    [['a.md'], 'garden', false],
     'garden',
-    [null, 'garden'],
+    [null, 'garden', false],
     'garden',
     'a -> b',
-    [['a', 'b'], 'garden'],
+    [['a', 'b'], 'garden', false],
+    'garden',
+    [null, 'garden', true],
     'garden',
   ]);
   root.unmount();

@@ -8,8 +8,12 @@ import type { WorkspaceFolder } from '#ui/core/workbench-workspace.ts';
 
 interface WorkspaceFolderWatchesOptions {
   readonly folders: readonly WorkspaceFolder[];
-  /** Paths inside the folder; null when it is not known what has changed. */
-  readonly onWorkspaceContentChanged: (paths: readonly string[] | null, folderId: string) => void;
+  /** Paths inside the folder; null when it is not known what has changed. With `isGuess`, perhaps nothing has. */
+  readonly onWorkspaceContentChanged: (
+    paths: readonly string[] | null,
+    folderId: string,
+    isGuess: boolean,
+  ) => void;
   /** Somebody else has renamed or moved an entry. */
   readonly onEntryMoved: (move: EntryMove, folderId: string) => void;
   /** Something is going on in the folder, whatever it is. */
@@ -30,7 +34,7 @@ export function useWorkspaceFolderWatches(
     const folder = folders.find(({ workspace }) => workspace.path === rootPath);
     if (!folder || (error !== undefined && !recovered)) return;
     for (const move of change.moves ?? []) options.onEntryMoved(move, folder.id);
-    options.onWorkspaceContentChanged(paths, folder.id);
+    options.onWorkspaceContentChanged(paths, folder.id, change.reason === 'focus');
     options.onWorkspaceActivity?.(folder);
   });
 

@@ -112,8 +112,8 @@ export function WorkbenchBody(props: WorkbenchBodyProps): ReactNode {
           console.warn('Unable to follow a moved entry:', error); // its documents say that their files are gone
         });
       },
-      onWorkspaceContentChanged(paths, folderId) {
-        const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths });
+      onWorkspaceContentChanged(paths, folderId, isGuess) {
+        const change = createWorkspaceContentChange({ rootUri: rootUriOf(folderId), paths, isGuess });
         invalidateDocumentInputs(storage, change);
         void closeVanished(change, lastMove.current);
         if (!replacedFiles.getState().isUnderWay) listFilesAgain();

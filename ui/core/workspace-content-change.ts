@@ -16,19 +16,27 @@ export interface WorkspaceContentChange {
   readonly rootUri: ResourceUri | null;
   /** Inside the folder, each of them once; null for everything in it, or for everything at all without a folder. */
   readonly paths: readonly string[] | null;
+  /** Perhaps nothing has changed: what would begin anew, such as a film, goes on until its file is another one. */
+  readonly isGuess?: boolean;
 }
 
 /** Nothing in a notice is trusted. */
 export function createWorkspaceContentChange({
   rootUri = null,
   paths = null,
+  isGuess = false,
 }: {
   readonly rootUri?: string | null;
   readonly paths?: readonly string[] | null;
+  readonly isGuess?: boolean;
 }): WorkspaceContentChange {
   if (rootUri !== null && !isDataResourceUri(rootUri)) return Object.freeze({ rootUri: null, paths: null });
   const root = rootUri === null ? null : canonicalizeResourceUri(rootUri);
-  return Object.freeze({ rootUri: root, paths: paths && readPaths(root, paths) });
+  return Object.freeze({
+    rootUri: root,
+    paths: paths && readPaths(root, paths),
+    ...(isGuess && { isGuess }),
+  });
 }
 
 function readPaths(root: ResourceUri | null, paths: readonly string[]): readonly string[] | null {

@@ -141,7 +141,9 @@ export class DocumentInputRuntime {
 
   invalidate(change: WorkspaceContentChange): void {
     const { path } = this.#owner;
-    const isBeside = this.#needs.folder && changesFolder(change, getDataResourceParent(path) ?? '');
+    const { content, folder } = this.#needs;
+    if (change.isGuess && !content && !this.#state.fileUrlError) return; // its address changes when the file does
+    const isBeside = folder && !change.isGuess && changesFolder(change, getDataResourceParent(path) ?? '');
     if (changesResource(change, path)) {
       if (isBeside) this.#dependencyGeneration += 1;
       // A long text to which a program adds something all the time would never be read to its end.

@@ -30,7 +30,7 @@ function setUp() {
     listChildren: async () => [],
     resolveNode: async () => {
       if (file.hasFolder) return { ...note, type: 'folder' as const };
-      return file.exists ? note : null;
+      return file.exists ? { ...note, modified: `${file.version}` } : null;
     },
     readFile: vi.fn(async () => {
       if (!file.exists) throw new Error('No such file.');
@@ -49,8 +49,8 @@ function setUp() {
     return input;
   };
   /** Without a path anything may have changed. */
-  const change = (path?: string): void => {
-    const changed = createWorkspaceContentChange({ paths: path === undefined ? null : [path] });
+  const change = (path?: string, isGuess = false): void => {
+    const changed = createWorkspaceContentChange({ paths: path === undefined ? null : [path], isGuess });
     invalidateDocumentInputs(getEditorStorageIdentity(port), changed);
   };
   return { port, file, given, revoked, read, change };
@@ -137,6 +137,33 @@ test('text and address belong to one version, and a neighbour brings a new addre
   await settleFileResourceReleases();
   expect(revoked.toSorted()).toEqual(given.toSorted());
   expect(runtime.getSnapshot()).toMatchObject({ fileUrl: null, isClosed: true });
+});
+
+test('where perhaps nothing has changed, a film and a page go on until their file is another one', async () => {
+  const { port, file, given, read, change } = setUp();
+  const lookAgain = async (version = file.version) => {
+    file.version = version;
+    change(undefined, true);
+    await settled();
+  };
+  const film = read({ content: false, fileUrl: true, folder: false });
+  port.getFileUrl.mockRejectedValueOnce(new Error('The drive is away.'));
+  film.subscribe(() => {});
+  await settled();
+  expect(film.getSnapshot()).toMatchObject({ fileUrl: null, fileUrlError: {} });
+  await lookAgain();
+  const hear = vi.fn<() => void>();
+  film.subscribe(hear);
+  await lookAgain();
+  expect(hear).not.toHaveBeenCalled();
+  expect(film.getSnapshot()).toMatchObject({ fileUrl: 'any#0', fileUrlError: null });
+  await lookAgain(2);
+  expect(film.getSnapshot().fileUrl).toBe('any#1');
+
+  const page = read(textAndUrl);
+  for (const version of [2, 2, 3]) await lookAgain(version);
+  expect(page.getSnapshot().content?.content).toBe('text 3');
+  expect(given.slice(2)).toEqual(['v2#2', 'v3#3']);
 });
 
 test.each([

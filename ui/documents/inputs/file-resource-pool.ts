@@ -34,6 +34,8 @@ interface Entry {
   readonly options: FileResourceOptions;
   holders: number;
   url: string | null;
+  /** How the file looked when its address was last asked for. */
+  look: Promise<string | null>;
   /** Another one makes a fetch that is under way void. */
   generation: number;
   pending: Promise<void>;
@@ -101,8 +103,23 @@ export async function acquireFileResource(
 export function invalidateFileResources(identity: string, change: WorkspaceContentChange): void {
   for (const entry of entries.values()) {
     const isPinned = entry.options.expectedVersion !== undefined;
-    if (entry.identity === identity && !isPinned && changesResource(change, entry.path)) fetchUrl(entry);
+    if (entry.identity !== identity || isPinned || !changesResource(change, entry.path)) continue;
+    if (change.isGuess) void fetchUrlOfChanged(entry);
+    else fetchUrl(entry);
   }
+}
+
+/** Another address lets a film begin anew. */
+async function fetchUrlOfChanged(entry: Entry): Promise<void> {
+  const look = await lookAt(entry);
+  const isChanged = look !== null && look !== (await entry.look);
+  if (isChanged && entries.get(entry.key) === entry) fetchUrl(entry);
+}
+
+/** Null when that can't be told. */
+async function lookAt({ port, path }: Pick<Entry, 'port' | 'path'>): Promise<string | null> {
+  const node = await port.resolveNode?.(path).catch(() => null);
+  return node ? `${node.size} ${node.modified}` : null;
 }
 
 /** Waits until every address of the resource that is no longer wanted has been handed back. */
@@ -134,6 +151,7 @@ function holdEntry(port: DataPort, path: string, options: FileResourceOptions): 
     options,
     holders: 1,
     url: null,
+    look: Promise.resolve(null),
     generation: 0,
     pending: Promise.resolve(),
     listeners: new Set(),
@@ -161,6 +179,7 @@ async function waitForUrl(entry: Entry, signal: AbortSignal | undefined): Promis
 
 function fetchUrl(entry: Entry): void {
   entry.generation += 1;
+  entry.look = lookAt(entry);
   const { generation, port, path, options } = entry;
   const isCurrent = () => entries.get(entry.key) === entry && entry.generation === generation;
   const run = async (): Promise<void> => {
