@@ -1,4 +1,5 @@
 import type { FileHandle } from 'node:fs/promises';
+import { createTurns } from '#shared/turns.ts';
 import { loadSystemCalls } from './system-calls.ts';
 
 type AskDrive = (file: number) => Promise<void>;
@@ -7,6 +8,9 @@ const [EMPTY_PATH, FORCE_SYNC] = [0x1000, 0x2000];
 const BASIC_STATS = 0x7ff;
 /** Nobody reads it; the system only needs a place for its answer. */
 const ANSWER = Buffer.alloc(256);
+
+/** Only a few hundred system calls may wait at once, and others have to make theirs, too: those that save, for one. */
+const inTurn = createTurns(64);
 
 let systemCalls: Promise<AskDrive | null> | undefined;
 
@@ -22,5 +26,5 @@ export async function askDriveAnew({ fd }: FileHandle): Promise<void> {
         statx.async(file, '', EMPTY_PATH | FORCE_SYNC, BASIC_STATS, ANSWER, () => resolve());
       });
   }));
-  await ask?.(fd);
+  if (ask) await inTurn(() => ask(fd));
 }

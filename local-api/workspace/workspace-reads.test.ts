@@ -98,6 +98,13 @@ test('nobody opens a text while a save replaces it', async () => {
   expect(await Promise.all(reads)).toEqual(['new', 'new', 'new']);
 });
 
+test('hundreds of texts are read at once', async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `${index}.md`);
+  await Promise.all(names.map((name) => writeFile(path.join(root, name), name)));
+  const texts = await Promise.all(names.map((name) => readWorkspaceTextFile(root, name)));
+  expect(texts.map(({ content }) => content)).toEqual(names);
+});
+
 test('a save follows the version that was read', async () => {
   await writeFile(path.join(root, 'unknown.kind'), 'one');
   const { version, mimeType } = await readWorkspaceTextFile(root, 'unknown.kind');
