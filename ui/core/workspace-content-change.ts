@@ -51,6 +51,15 @@ function readPaths(root: ResourceUri | null, paths: readonly string[]): readonly
   }
 }
 
+/** Of a guess, what has turned out to be true. */
+export function confirmContentChange(
+  guess: WorkspaceContentChange,
+  resource: string,
+): WorkspaceContentChange {
+  const path = pathInFolder(guess, resource);
+  return Object.freeze({ rootUri: guess.rootUri, paths: path ? Object.freeze([path]) : null });
+}
+
 /** Whether the resource may have changed. A changed folder touches everything below it: another may have its place. */
 export function changesResource(change: WorkspaceContentChange, resource: string): boolean {
   const { paths } = change;

@@ -2,11 +2,11 @@ import { isAtOrBelow, moveAlong } from '#shared/files/relative-paths.ts';
 import type { DataPort } from '../core/data-port.ts';
 import type { DocumentStorageIdentity } from '../core/document-persistence.ts';
 import { createStateStore } from '../core/state-store.ts';
-import type { WorkspaceContentChange } from '../core/workspace-content-change.ts';
+import { confirmContentChange, type WorkspaceContentChange } from '../core/workspace-content-change.ts';
 import { canonicalizeDocumentResourcePath, canonicalizeFolder } from './document-path.ts';
 import type { DocumentSessionStatus } from './editing/document-session-types.ts';
 import { getEditorStorageIdentity } from './inputs/editor-storage-identity.ts';
-import { invalidateFileResources } from './inputs/file-resource-pool.ts';
+import { findChangedFiles, invalidateFileResources } from './inputs/file-resource-pool.ts';
 import { OpenDocument, type LeftDocument } from './open-document.ts';
 
 /** Some 20 short documents are still there at once when the user comes back. */
@@ -88,7 +88,13 @@ export function invalidateDocumentInputs(
   storageIdentity: DocumentStorageIdentity,
   change: WorkspaceContentChange,
 ): void {
-  invalidateFileResources(storageIdentity, change);
+  if (change.isGuess) {
+    findChangedFiles(storageIdentity, change, (path) =>
+      invalidateDocumentInputs(storageIdentity, confirmContentChange(change, path)),
+    );
+  } else {
+    invalidateFileResources(storageIdentity, change);
+  }
   for (const document of getOpenDocuments(storageIdentity)) document.invalidate(change);
 }
 

@@ -141,8 +141,9 @@ export class DocumentInputRuntime {
 
   invalidate(change: WorkspaceContentChange): void {
     const { path } = this.#owner;
-    const { content, folder } = this.#needs;
-    if (change.isGuess && !content && !this.#state.fileUrlError) return; // its address changes when the file does
+    const { content, fileUrl, folder } = this.#needs;
+    // Whether its file has changed is found out by its address.
+    if (change.isGuess && fileUrl && !content && !this.#state.fileUrlError) return;
     const isBeside = folder && !change.isGuess && changesFolder(change, getDataResourceParent(path) ?? '');
     if (changesResource(change, path)) {
       if (isBeside) this.#dependencyGeneration += 1;

@@ -159,11 +159,16 @@ test('where perhaps nothing has changed, a film and a page go on until their fil
   expect(film.getSnapshot()).toMatchObject({ fileUrl: 'any#0', fileUrlError: null });
   await lookAgain(2);
   expect(film.getSnapshot().fileUrl).toBe('any#1');
+  port.getFileUrl.mockRejectedValueOnce(new Error('It is no film any more.'));
+  await lookAgain(3);
+  expect(film.getSnapshot().fileUrlError).toMatchObject({ message: 'It is no film any more.' });
+  await lookAgain();
+  expect(film.getSnapshot()).toMatchObject({ fileUrl: 'any#2', fileUrlError: null });
 
   const page = read(textAndUrl);
-  for (const version of [2, 2, 3]) await lookAgain(version);
-  expect(page.getSnapshot().content?.content).toBe('text 3');
-  expect(given.slice(2)).toEqual(['v2#2', 'v3#3']);
+  for (const version of [3, 3, 4]) await lookAgain(version);
+  expect(page.getSnapshot().content?.content).toBe('text 4');
+  expect(given.slice(3)).toEqual(['v3#3', 'v4#4']);
 });
 
 test.each([

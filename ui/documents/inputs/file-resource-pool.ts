@@ -34,7 +34,7 @@ interface Entry {
   readonly options: FileResourceOptions;
   holders: number;
   url: string | null;
-  /** How the file looked when its address was last asked for. */
+  /** How the file looked when it got its address. */
   look: Promise<string | null>;
   /** Another one makes a fetch that is under way void. */
   generation: number;
@@ -99,27 +99,41 @@ export async function acquireFileResource(
   });
 }
 
-/** Files of which a certain version was asked for stay as they are. */
 export function invalidateFileResources(identity: string, change: WorkspaceContentChange): void {
-  for (const entry of entries.values()) {
-    const isPinned = entry.options.expectedVersion !== undefined;
-    if (entry.identity !== identity || isPinned || !changesResource(change, entry.path)) continue;
-    if (change.isGuess) void fetchUrlOfChanged(entry);
-    else fetchUrl(entry);
+  for (const entry of findTouched(identity, change)) fetchUrl(entry);
+}
+
+/** For a guess: tells which files are not what they were when they got their addresses. */
+export function findChangedFiles(
+  identity: string,
+  guess: WorkspaceContentChange,
+  onFound: (path: string) => void,
+): void {
+  for (const entry of findTouched(identity, guess)) {
+    void lookAt(entry).then(async (look) => {
+      if (look !== null && look !== (await entry.look)) onFound(entry.path);
+    });
   }
 }
 
-/** Another address lets a film begin anew. */
-async function fetchUrlOfChanged(entry: Entry): Promise<void> {
-  const look = await lookAt(entry);
-  const isChanged = look !== null && look !== (await entry.look);
-  if (isChanged && entries.get(entry.key) === entry) fetchUrl(entry);
+/** Files of which a certain version was asked for stay as they are. */
+function findTouched(identity: string, change: WorkspaceContentChange): readonly Entry[] {
+  return [...entries.values()].filter(
+    (entry) =>
+      entry.identity === identity &&
+      entry.options.expectedVersion === undefined &&
+      changesResource(change, entry.path),
+  );
 }
 
-/** Null when that can't be told. */
-async function lookAt({ port, path }: Pick<Entry, 'port' | 'path'>): Promise<string | null> {
-  const node = await port.resolveNode?.(path).catch(() => null);
-  return node ? `${node.size} ${node.modified}` : null;
+/** Another answer means another file, or none any more; null while that can't be told. */
+async function lookAt({ port, path }: Entry): Promise<string | null> {
+  try {
+    const node = await port.resolveNode?.(path);
+    return `${node?.size} ${node?.modified}`;
+  } catch {
+    return null; // the drive may be away for a moment
+  }
 }
 
 /** Waits until every address of the resource that is no longer wanted has been handed back. */
@@ -189,6 +203,7 @@ function fetchUrl(entry: Entry): void {
       url = await port.getFileUrl!(path, options);
     } catch (error) {
       if (!isCurrent()) return;
+      entry.look = Promise.resolve(null); // the next look asks for it again
       if (await isFileGone(port, path)) replaceUrl(entry, null);
       throw error;
     }
